@@ -1,0 +1,73 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { isAbsolute, join } from 'node:path'
+import { type BuildOptions, build, type Plugin } from 'rolldown'
+import { replaceFile } from '../../src/base/state-file.ts'
+import { inlineStyles } from './inline-styles.ts'
+
+export type Bundle = BuildOptions & { cwd: string }
+
+export function isPackageImport(id: string): boolean {
+  return !id.startsWith('.') && !id.startsWith('\0') && !isAbsolute(id)
+}
+
+/** Builds into the package's `lib`. Outputs are replaced whole, since a running application may be loading them. */
+export async function bundle(options: Bundle): Promise<void> {
+  const dir = join(options.cwd, 'lib')
+  const { output } = await build({
+    ...options,
+    write: false,
+    output: { dir, sourcemap: true, ...options.output },
+  })
+  for (const file of output) {
+    const path = join(dir, file.fileName)
+    const content = Buffer.from(file.type === 'chunk' ? file.code : file.source)
+    if (existsSync(path) && content.equals(readFileSync(path))) continue
+    const mode = content.toString('utf8', 0, 2) === '#!' ? 0o755 : 0o644
+    replaceFile(path, content, { mode, directoryMode: 0o755 })
+  }
+}
+
+/** A client plugin: one classic script that registers itself with the Web client's module loader. */
+export function clientBundle(
+  cwd: string,
+  id: string,
+  entry: string,
+  external: (id: string) => boolean,
+): Bundle {
+  return {
+    cwd,
+    input: { client: entry },
+    platform: 'browser',
+    external,
+    plugins: [inlineStyles()],
+    transform: { target: 'es2022', jsx: 'react-jsx', define: { 'process.env.NODE_ENV': '"production"' } },
+    // Libraries mark their modules "use client", which means nothing here.
+    onLog: (level, log, report) => log.code === 'MODULE_LEVEL_DIRECTIVE' || report(level, log),
+    output: {
+      format: 'cjs',
+      exports: 'named',
+      esModule: true,
+      codeSplitting: false,
+      postBanner: `window.__ModuleLoader__.load({ id: ${JSON.stringify(id)}, factory: (require) => {
+var module = { exports: {} }; var exports = module.exports;`,
+      postFooter: 'return module.exports; } });',
+    },
+  }
+}
+
+/** Fails the build when one of the entries reaches Electron, however indirectly. */
+export function withoutElectron(entryPaths: readonly string[]): Plugin {
+  return {
+    name: 'without-electron',
+    buildEnd() {
+      const seen = new Set<string>()
+      const visit = (id: string, chain: string[]): void => {
+        if (id === 'electron') this.error(`script-mode code imports Electron: ${chain.join(' → ')}`)
+        if (seen.has(id)) return
+        seen.add(id)
+        for (const imported of this.getModuleInfo(id)?.importedIds ?? []) visit(imported, [...chain, id])
+      }
+      for (const path of entryPaths) visit(path, [])
+    },
+  }
+}

@@ -1,0 +1,4 @@
+import { rmSync } from 'node:fs'
+import { OUTPUT_ROOT } from '../package-root.ts'
+
+rmSync(OUTPUT_ROOT, { recursive: true, force: true })

@@ -1,0 +1,14 @@
+export function errorMessage(cause: unknown): string {
+  return cause instanceof Error ? cause.message : String(cause)
+}
+
+/** The stable `code` that system errors and our own carry, for callers that branch on a failure. */
+export function errorCode(cause: unknown): string | undefined {
+  if (typeof cause !== 'object' || cause === null || !('code' in cause)) return undefined
+  return typeof cause.code === 'string' ? cause.code : undefined
+}
+
+/** An error whose message says which package it comes from. */
+export function desktopError(message: string, options?: ErrorOptions): Error {
+  return new Error(`tovu-plugin-desktop: ${message}`, options)
+}

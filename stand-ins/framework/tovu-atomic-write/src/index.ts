@@ -1,0 +1,2 @@
+export { type FileLockOptions, withFileLock } from './file-lock.ts'
+export { type WriteFileAtomicOptions, writeFileAtomic } from './write-file.ts'

@@ -1,0 +1,30 @@
+import { globSync, readFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { bundle, clientBundle, isPackageImport } from '../desktop/scripts/build/bundle.ts'
+import { runCommand } from '../desktop/scripts/command.ts'
+import { WORKSPACE_ROOT } from './workspace.ts'
+
+interface Manifest {
+  name: string
+  exports?: Record<string, string | { types?: string; default?: string }>
+}
+
+/** A stand-in's export map is its entry table: `types` names the source, `default` the output. */
+async function buildPackage(manifestPath: string): Promise<void> {
+  const cwd = dirname(manifestPath)
+  const manifest: Manifest = JSON.parse(readFileSync(manifestPath, 'utf8'))
+  const input: Record<string, string> = {}
+  for (const [subpath, target] of Object.entries(manifest.exports ?? {})) {
+    if (typeof target === 'string' || !target.types || !target.default) continue
+    if (subpath === './client') await bundle(clientBundle(cwd, manifest.name, target.types, isPackageImport))
+    else input[basename(target.default, '.js')] = target.types
+  }
+  if (Object.keys(input).length === 0) return
+  await bundle({ cwd, input, platform: 'node', external: isPackageImport, output: { format: 'esm' } })
+}
+
+export async function buildStandIns(): Promise<void> {
+  await Promise.all(globSync(join(WORKSPACE_ROOT, 'stand-ins/framework/*/package.json')).map(buildPackage))
+}
+
+if (import.meta.main) await runCommand(buildStandIns)

@@ -1,0 +1,14 @@
+import { basename, relative } from 'node:path'
+import { runCommand, runTool } from '../desktop/scripts/command.ts'
+import { sourceFiles, WORKSPACE_ROOT } from './workspace.ts'
+
+await runCommand(async () => {
+  const projects = sourceFiles(WORKSPACE_ROOT).filter((path) =>
+    /^tsconfig(\.client)?\.json$/.test(basename(path)),
+  )
+  for (const project of projects) {
+    console.log(`Checking types: ${relative(WORKSPACE_ROOT, project)}`)
+    await runTool('typescript', 'tsc', ['--project', project])
+  }
+  await runTool('@biomejs/biome', 'biome', ['check', '--error-on-warnings', WORKSPACE_ROOT])
+})

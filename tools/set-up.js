@@ -1,0 +1,66 @@
+// Brings a checkout to the point where its scripts can run. Plain JavaScript, because this is the one
+// script that runs on the machine's own Node; it installs the Node that all the others use.
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+
+/** Programs that the tests run, and the Debian packages that bring them. */
+const TEST_PROGRAMS = {
+  chromium: ['chromium', 'fonts-noto-cjk'],
+  curl: ['curl'],
+  fish: ['fish'],
+  'g++': ['g++', 'make', 'python3'],
+  makensis: ['nsis'],
+  openssl: ['openssl'],
+  ps: ['procps'],
+  unzip: ['unzip'],
+  wine: ['wine', 'wine64'],
+  'xvfb-run': ['xvfb', 'xauth'],
+  zsh: ['zsh'],
+}
+
+/** @param {string} command @param {string[]} args */
+function run(command, args) {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  const shell = process.platform === 'win32' // npm is a batch file there
+  if (spawnSync(command, args, { cwd: root, env, shell, stdio: 'inherit' }).status === 0) return
+  console.error(`Set-up failed: ${command} ${args.join(' ')}`)
+  process.exit(1)
+}
+
+function installDependencies() {
+  const stamp = join(root, 'node_modules', '.installed-lock')
+  const lock = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex')
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return
+  console.log('Installing dependencies…')
+  run('npm', ['ci', '--loglevel=error'])
+  writeFileSync(stamp, lock)
+}
+
+/** @param {Record<string, string[]>} programs */
+function installPrograms(programs) {
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  const missing = Object.entries(programs).filter(([name]) => !folders.some((f) => existsSync(join(f, name))))
+  if (missing.length === 0) return
+  const names = missing.map(([name]) => name).join(', ')
+  const packages = missing.flatMap(([, debianPackages]) => debianPackages)
+  if (process.getuid?.() !== 0 || !existsSync('/etc/debian_version')) {
+    console.log(`Not found: ${names}. On Debian or Ubuntu: sudo apt-get install ${packages.join(' ')}`)
+    return
+  }
+  console.log(`Installing ${names}…`)
+  run('apt-get', ['update', '-qq'])
+  run('apt-get', ['install', '-qq', '--yes', '--no-install-recommends', ...packages])
+}
+
+installDependencies()
+if (process.argv.includes('--for-tests')) installPrograms(TEST_PROGRAMS)
+if (process.argv.includes('--for-start') && process.platform === 'linux') {
+  installPrograms({ chromium: TEST_PROGRAMS.chromium })
+}
