@@ -12,3 +12,8 @@ export function errorCode(cause: unknown): string | undefined {
 export function desktopError(message: string, options?: ErrorOptions): Error {
   return new Error(`tovu-plugin-desktop: ${message}`, options)
 }
+
+/** All that is known of a failure, for a log or a terminal: the stack, else the message, else the text form. */
+export function errorDetail(cause: unknown): string {
+  return (cause instanceof Error && cause.stack) || errorMessage(cause)
+}
