@@ -1,0 +1,65 @@
+// What the private settings routes answer. Nothing here holds a path, a bundle name or a native failure.
+
+export const DESKTOP_LAN_STATES = ['inactive', 'starting', 'ready', 'failed'] as const
+export type DesktopLanState = (typeof DESKTOP_LAN_STATES)[number]
+
+/** The most LAN addresses that the Host advertises and the settings page accepts. */
+export const MAX_ADVERTISED_LAN_ADDRESSES = 32
+
+/** The last two are retired; the route still accepts them, and changes nothing for any. */
+export const DESKTOP_MARKET_CHOICES = ['disabled', 'community-market', 'tovu-market'] as const
+export type DesktopMarketChoice = (typeof DESKTOP_MARKET_CHOICES)[number]
+
+export interface DesktopSettingsProfileView {
+  readonly name: string
+  readonly exists: boolean
+  readonly webCapable: boolean
+  readonly selectable: boolean
+  readonly deletable: boolean
+}
+
+export interface DesktopSettingsFrView {
+  /** The stored opt-in, which takes effect at the next start. */
+  readonly requested: boolean
+  readonly effective: boolean
+}
+
+export interface DesktopSettingsMarketView {
+  readonly requested: 'disabled'
+  readonly effective: 'disabled'
+  readonly legacyDefaulted: boolean
+}
+
+export interface DesktopSettingsWebView {
+  readonly localUrl: string
+  readonly lanUrls: readonly string[]
+  /** The edge as it runs, not the stored preference. */
+  readonly lanState: DesktopLanState
+  readonly lanError: string | null
+  readonly lanCaFingerprint: string | null
+  readonly lanCaUrls: readonly string[]
+}
+
+export interface DesktopSettingsResponse {
+  /** The running generation's profile, also after another has been selected. */
+  readonly current: string
+  readonly profiles: readonly DesktopSettingsProfileView[]
+  readonly fr: DesktopSettingsFrView
+  readonly market: DesktopSettingsMarketView
+  readonly web: DesktopSettingsWebView
+}
+
+/** The page's validated copy of the response. */
+export type DesktopSettingsView = DesktopSettingsResponse
+
+export interface DesktopAcceptance {
+  readonly accepted: true
+}
+
+export interface DesktopRestartAcceptance extends DesktopAcceptance {
+  readonly restartRequired: boolean
+}
+
+export interface DesktopSettingsErrorResponse {
+  readonly error: string
+}
