@@ -43,8 +43,8 @@ export type RendererBootReport =
 
 export interface SwitchUserSession {
   readonly userKey: string
-  readonly displayName: string
-  readonly token: string
+  readonly displayName?: string
+  readonly token?: string
 }
 
 export type DesktopTrayItemGroup = 'tools' | 'profiles' | 'status'

@@ -1,0 +1,109 @@
+import type { DesktopStartupFailureStage } from '../../contracts/startup.ts'
+
+export const DESKTOP_SHUTDOWN_TIMEOUT_MS = 5_000
+
+export interface DesktopShutdown {
+  readonly requested: boolean
+  request(code: number): Promise<void>
+}
+
+/** A shutdown that always ends: when the disposal does, at the deadline, or at once on a second request. */
+export function createDesktopShutdown(
+  dispose: () => Promise<void>,
+  exit: (code: number) => void,
+  timeoutMs = DESKTOP_SHUTDOWN_TIMEOUT_MS,
+): DesktopShutdown {
+  let disposal: Promise<void> | undefined
+  let deadline: NodeJS.Timeout | undefined
+  let exited = false
+
+  function exitOnce(code: number): void {
+    if (exited) return
+    exited = true
+    clearTimeout(deadline)
+    exit(code)
+  }
+
+  return {
+    get requested() {
+      return disposal !== undefined
+    },
+    request(code) {
+      if (disposal) {
+        exitOnce(code)
+        return disposal
+      }
+      const fail = () => exitOnce(code === 0 ? 1 : code)
+      deadline = setTimeout(fail, timeoutMs)
+      disposal = Promise.resolve()
+        .then(dispose)
+        .then(() => exitOnce(code), fail)
+      return disposal
+    },
+  }
+}
+
+export interface DesktopNativeExit {
+  prepareToQuit(): void
+  /** Without arguments, the default relaunch command line. */
+  relaunch(args?: readonly string[]): void
+  exit(code: number): void
+}
+
+export interface DesktopExitCoordinator {
+  requestRelaunch(args?: readonly string[]): void
+  finish(code: number): void
+}
+
+export function createDesktopExitCoordinator(
+  native: DesktopNativeExit,
+  beforeExit: () => void,
+): DesktopExitCoordinator {
+  let relaunchArguments: readonly string[] | undefined
+  return {
+    requestRelaunch(args = []) {
+      relaunchArguments = args
+    },
+    finish(code) {
+      beforeExit()
+      native.prepareToQuit()
+      // A failed generation is never relaunched: it would fail again, for ever.
+      if (relaunchArguments && code === 0)
+        native.relaunch(relaunchArguments.length > 0 ? relaunchArguments : undefined)
+      native.exit(code)
+    },
+  }
+}
+
+/** Turns signals and the platform's quit request into an orderly shutdown. Returns the remover. */
+export function installShutdownRequests(
+  signals: NodeJS.EventEmitter,
+  nativeApp: NodeJS.EventEmitter,
+  requestQuit: (code: number) => void,
+): () => void {
+  const quitInOrder = (event: { preventDefault(): void }) => {
+    event.preventDefault()
+    requestQuit(0)
+  }
+  const sources = [
+    [signals, 'SIGINT', () => requestQuit(130)],
+    [signals, 'SIGTERM', () => requestQuit(0)],
+    [nativeApp, 'before-quit', quitInOrder],
+    // Without a listener the platform quits when its last window closes, such as an early dialog.
+    [nativeApp, 'window-all-closed', () => {}],
+  ] as const
+  for (const [emitter, event, listener] of sources) emitter.on(event, listener)
+  return () => {
+    for (const [emitter, event, listener] of sources) emitter.off(event, listener)
+  }
+}
+
+export type DesktopStartupFailureRoute = 'stderr-only' | 'startup-recovery'
+
+/** Once windows can open, a failure in any stage reaches the Recovery Assistant. */
+export function routeDesktopStartupFailure(failure: {
+  appReady: boolean
+  stage: DesktopStartupFailureStage
+}): DesktopStartupFailureRoute {
+  return failure.appReady ? 'startup-recovery' : 'stderr-only'
+}
