@@ -1,9 +1,10 @@
 // Builds the package into `lib`: every step, or only those named as arguments.
 import { runCommand } from '../command.ts'
-import { buildDeclarations, buildScripts } from './steps.ts'
+import { buildCommand, buildDeclarations, buildScripts } from './steps.ts'
 
 const STEPS: Record<string, () => Promise<void>> = {
   scripts: buildScripts,
+  command: buildCommand,
   types: buildDeclarations,
 }
 

@@ -6,6 +6,8 @@ export const MAIN_PROCESS_ENTRIES: Record<string, string> = {}
 /** Loaded by the Host, a worker or a command. Electron's API does not exist there. */
 export const SCRIPT_MODE_ENTRIES: Record<string, string> = {
   runtime: 'contracts/runtime.ts',
+  diagnostics: 'diagnostics.ts',
+  'diagnostic-export-worker': 'diagnostics/archive/worker.ts',
 }
 
 /** Run before a window's page, in its sandbox. */

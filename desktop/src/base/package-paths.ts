@@ -18,8 +18,10 @@ export function outputPath(...segments: string[]): string {
 }
 
 /** The version of this package, which is the product's version. */
-export function desktopProductVersion(): string {
+export function desktopProductVersion(
+  refuse = () => desktopError('package.json has no product version'),
+): string {
   const manifest: unknown = JSON.parse(readFileSync(packagePath('package.json'), 'utf8'))
   if (isRecord(manifest) && typeof manifest.version === 'string') return manifest.version
-  throw desktopError('package.json has no product version')
+  throw refuse()
 }

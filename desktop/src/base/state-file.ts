@@ -28,8 +28,17 @@ export interface StateFileRules {
   readonly maxBytes: number
   /** What to do about permissions other than 0600. By default nothing; Windows has none to check. */
   readonly otherMode?: 'refuse' | 'repair'
+  /** Counts a file with a second hard link as not a file. */
+  readonly singleLink?: boolean
+  /** The entry as the caller saw it earlier; the file that is read must still be that one. */
+  readonly examined?: Stats
   /** Words a fault as the caller's own error, or returns nothing to have the file count as absent. */
   refuse(fault: StateFileFault): Error | undefined
+}
+
+export interface ModeOptions {
+  /** Goes on where permissions cannot be changed, for evidence that is worth more than its mode. */
+  readonly bestEffortMode?: boolean
 }
 
 /** The entry at the path itself, never the target of a link; nothing when it is missing. */
@@ -53,9 +62,10 @@ export function readStateFile(path: string, rules: StateFileRules): string | und
 }
 
 export function readStateBytes(path: string, rules: StateFileRules): Buffer | undefined {
-  const examined = examine(path)
+  const examined = rules.examined ?? examine(path)
   if (!examined) return undefined
-  if (!examined.isFile()) return refused(rules, 'not-a-file')
+  const isFile = (stats: Stats) => stats.isFile() && !(rules.singleLink && stats.nlink > 1)
+  if (!isFile(examined)) return refused(rules, 'not-a-file')
   if (examined.size > rules.maxBytes) return refused(rules, 'too-large')
   if (rules.otherMode === 'refuse' && !hasMode(examined, PRIVATE_FILE_MODE))
     return refused(rules, 'wrong-mode')
@@ -64,7 +74,7 @@ export function readStateBytes(path: string, rules: StateFileRules): Buffer | un
   const file = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK)
   try {
     const opened = fstatSync(file)
-    if (!opened.isFile() || opened.dev !== examined.dev || opened.ino !== examined.ino)
+    if (!isFile(opened) || opened.dev !== examined.dev || opened.ino !== examined.ino)
       return refused(rules, 'changed')
     const bytes = readAtMost(file, rules.maxBytes + 1)
     if (bytes.length > rules.maxBytes) return refused(rules, 'too-large')
@@ -97,12 +107,17 @@ function readAtMost(file: number, limit: number): Buffer {
 export function replaceFile(
   path: string,
   content: string | Uint8Array,
-  { mode = PRIVATE_FILE_MODE, directoryMode = PRIVATE_DIRECTORY_MODE } = {},
+  {
+    mode = PRIVATE_FILE_MODE,
+    directoryMode = PRIVATE_DIRECTORY_MODE,
+    temporaryName = `.${randomUUID()}.tmp`,
+    bestEffortMode = false,
+  } = {},
 ): void {
   mkdirSync(dirname(path), { recursive: true, mode: directoryMode })
-  const temporary = join(dirname(path), `.${randomUUID()}.tmp`)
+  const temporary = join(dirname(path), temporaryName)
   try {
-    createFile(temporary, content, mode)
+    createFile(temporary, content, mode, { bestEffortMode })
     renameSync(temporary, path)
   } catch (cause) {
     rmSync(temporary, { force: true })
@@ -111,11 +126,16 @@ export function replaceFile(
 }
 
 /** Creates a file that must not exist yet, with exactly this mode whatever the umask, flushed to disk. */
-export function createFile(path: string, content: string | Uint8Array, mode = PRIVATE_FILE_MODE): void {
+export function createFile(
+  path: string,
+  content: string | Uint8Array,
+  mode = PRIVATE_FILE_MODE,
+  options?: ModeOptions,
+): void {
   const file = openSync(path, 'wx', mode)
   try {
     writeFileSync(file, content)
-    fchmodSync(file, mode)
+    setMode(file, mode, options)
     fsyncSync(file)
   } finally {
     closeSync(file)
@@ -123,9 +143,19 @@ export function createFile(path: string, content: string | Uint8Array, mode = PR
 }
 
 /** Makes the folder if needed and narrows it to 0700. A link or a file in its place is refused, untouched. */
-export function ensurePrivateDirectory(path: string, refuse: () => Error): void {
+export function ensurePrivateDirectory(path: string, refuse: () => Error, options?: ModeOptions): void {
   if (!examine(path)) mkdirSync(path, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
   const stats = lstatSync(path)
   if (!stats.isDirectory()) throw refuse()
-  if (!hasMode(stats, PRIVATE_DIRECTORY_MODE)) chmodSync(path, PRIVATE_DIRECTORY_MODE)
+  if (!hasMode(stats, PRIVATE_DIRECTORY_MODE)) setMode(path, PRIVATE_DIRECTORY_MODE, options)
+}
+
+/** Of a path or of an open file. */
+export function setMode(target: string | number, mode: number, options?: ModeOptions): void {
+  try {
+    if (typeof target === 'number') fchmodSync(target, mode)
+    else chmodSync(target, mode)
+  } catch (cause) {
+    if (!options?.bestEffortMode) throw cause
+  }
 }

@@ -1,0 +1,24 @@
+import { DESKTOP_PACKAGE_NAME, DESKTOP_PRODUCT_NAME } from '../../base/identity.ts'
+import { maskSecrets } from '../../base/mask-secrets.ts'
+import { errorMessage } from '../../contracts/errors.ts'
+import { desktopLogDirectory } from './file-names.ts'
+import { DESKTOP_LOG_LIMITS, LogFileSink } from './file-sink.ts'
+
+const RETENTION_DAYS = 7
+
+/** Tidies the main process's log folder and marks this start in it. A start without log files still starts. */
+export function openMainLogSink(userDataDir: string, appVersion: string): LogFileSink | undefined {
+  try {
+    const sink = new LogFileSink(desktopLogDirectory(userDataDir), DESKTOP_LOG_LIMITS)
+    sink.enforceDirectoryCap()
+    sink.purgeOlderThan(RETENTION_DAYS)
+    const product = `${DESKTOP_PACKAGE_NAME} ${DESKTOP_PRODUCT_NAME} ${appVersion}`
+    sink.writeHeader(`--- ${product} ${process.platform} node ${process.version} run ${Date.now()} ---`)
+    return sink
+  } catch (cause) {
+    process.stderr.write(
+      `${DESKTOP_PACKAGE_NAME}: file logging unavailable: ${maskSecrets(errorMessage(cause))}\n`,
+    )
+    return undefined
+  }
+}
