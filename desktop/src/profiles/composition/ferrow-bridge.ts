@@ -1,0 +1,40 @@
+// The Ferrow bridge runs only on the user's opt-in and only as its own bundle declares it. Whatever goes
+// wrong with it, the generation starts without it.
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Patch } from '@tarnel-ai/korvel-plugin-loader'
+import { composeEntries, type ProfileLayer } from '@tarnel-ai/tovu-app-boot'
+import { unpackedArchivePath } from '../../base/application-archive.ts'
+import { attempt } from '../../contracts/attempt.ts'
+import type { RowMatcher } from './patch-filters.ts'
+import { rowConfig } from './rows.ts'
+
+export const FR_PACKAGE_NAME = '@ferrow/tovu-bridge-next'
+export const FR_ROW_ID = 'ferrow-bridge-next'
+
+export interface BridgeDecision {
+  readonly patches: readonly Patch[]
+  readonly failure?: string
+}
+
+export const isFrEntry: RowMatcher = ({ id, name }) =>
+  id === FR_ROW_ID || (typeof name === 'string' && `${name}/`.startsWith(`${FR_PACKAGE_NAME}/`))
+
+export function refusedBridge(failure: string): BridgeDecision {
+  return { patches: [], failure }
+}
+
+/** The bundle's own patches, then a change that tells its row where the home and the connector are. */
+export function acceptBridgeLayer(layer: ProfileLayer | undefined, home: string): BridgeDecision {
+  if (!layer) return refusedBridge('selected FR bundle layer is unavailable')
+  const [row, ...others] = attempt(() => composeEntries([layer.patches])) ?? []
+  if (others.length > 0 || row?.id !== FR_ROW_ID || row.name !== FR_PACKAGE_NAME || row.disabled === true) {
+    return refusedBridge('FR bundle must contain one active canonical plugin entry')
+  }
+  // Python reads the connector, and cannot look into the archive.
+  const connectorSourceDir = unpackedArchivePath(join(layer.packageDir, 'lib', 'bundled-connector'))
+  if (!existsSync(join(connectorSourceDir, 'pyproject.toml')))
+    return refusedBridge('FR Connector payload is unavailable')
+  const config = { ...rowConfig(row), tovuHome: home, connectorSourceDir }
+  return { patches: [...layer.patches, { id: FR_ROW_ID, config }] }
+}

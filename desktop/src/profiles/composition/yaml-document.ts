@@ -1,0 +1,9 @@
+import { type Document, parseDocument } from 'yaml'
+import { desktopError } from '../../contracts/errors.ts'
+
+/** The document with its comments, or a failure that names it by the description and lists every error. */
+export function parseYamlDocument(text: string, description: string): Document {
+  const document = parseDocument(text, { prettyErrors: true })
+  if (document.errors.length === 0) return document
+  throw desktopError(`invalid ${description}: ${document.errors.map((error) => error.message).join('; ')}`)
+}
