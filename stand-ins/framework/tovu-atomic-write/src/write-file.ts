@@ -11,7 +11,7 @@ export interface WriteFileAtomicOptions {
 /** Replaces the file in one step and leaves no temporary file behind. Takes no lock. */
 export async function writeFileAtomic(
   path: string,
-  data: string,
+  data: string | Uint8Array,
   options: WriteFileAtomicOptions,
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true, mode: options.dirMode })

@@ -1,0 +1,5 @@
+export { Context, type Events, type Services } from './context.ts'
+export { type Disposer, Fiber, FiberState } from './fiber.ts'
+export { type Exporter, Logger, type LogType, type Message } from './logger.ts'
+export { isPlugin, type Plugin } from './plugin.ts'
+export { Service } from './service.ts'
