@@ -1,0 +1,90 @@
+import { join } from 'node:path'
+import { fetchWithCookies } from '../chromium/cookies.ts'
+import type { OutgoingRequest, RequestHeaders } from '../chromium/navigation.ts'
+import { Partition } from '../chromium/partition.ts'
+import { unsupported } from '../unsupported.ts'
+import { app } from './app.ts'
+import { complete, completeClass, type Subset } from './surface.ts'
+
+type Details = Omit<Electron.OnBeforeSendHeadersListenerDetails, 'webContents' | 'frame'>
+type HeaderListener = (details: Details, callback: (response: Electron.BeforeSendResponse) => void) => void
+type Filter = Pick<Electron.WebRequestFilter, 'urls'>
+
+const PERSISTENT = 'persist:'
+const sessions = new Map<string, Session>()
+let lastRequestId = 0
+
+export class Session implements Subset<Electron.Session, 'webRequest'> {
+  readonly partition: Partition
+  #onHeaders: HeaderListener | null = null
+
+  readonly webRequest = complete('webRequest', {
+    onBeforeSendHeaders: (first: Filter | HeaderListener | null, second: HeaderListener | null = null) => {
+      const [urls, listener] = first && typeof first === 'object' ? [first.urls, second] : [[], first]
+      if (urls.some((pattern) => pattern !== '<all_urls>')) throw unsupported('webRequest URL patterns')
+      this.#onHeaders = listener
+    },
+  } satisfies Partial<Record<keyof Electron.WebRequest, unknown>>)
+
+  constructor(name: string) {
+    const persistent = name === '' || name.startsWith(PERSISTENT)
+    const folder =
+      name && persistent ? `partition-${encodeURIComponent(name.slice(PERSISTENT.length))}` : 'default'
+    this.partition = new Partition(join(app.getPath('sessionData'), 'Chromium', folder), persistent)
+  }
+
+  isPersistent(): boolean {
+    return this.partition.persistent
+  }
+
+  async fetch(input: string | Request, init?: RequestInit): Promise<Response> {
+    return fetchWithCookies(await this.partition.context(), new Request(input, init), (request) =>
+      this.headersFor(request),
+    )
+  }
+
+  /** Not Electron's: asks the header hook. No headers means that it cancelled the request. */
+  async headersFor(
+    request: OutgoingRequest,
+    webContents?: { id: number },
+  ): Promise<RequestHeaders | undefined> {
+    const listener = this.#onHeaders
+    if (!listener) return request.headers
+    const { headers, ...rest } = request
+    const details = {
+      ...rest,
+      ...(webContents && { webContents, webContentsId: webContents.id }),
+      id: ++lastRequestId,
+      referrer: headers.Referer ?? '',
+      timestamp: Date.now(),
+      requestHeaders: { ...headers },
+    }
+    const response = await new Promise<Electron.BeforeSendResponse>((resolve) => listener(details, resolve))
+    if (response.cancel) return undefined
+    const chosen = Object.entries(response.requestHeaders ?? headers)
+    return Object.fromEntries(chosen.map(([name, value]) => [name, [value].flat().join(', ')]))
+  }
+}
+
+completeClass(Session)
+
+function fromPartition(name: string): Session {
+  app.assertReady('session')
+  const found = sessions.get(name) ?? new Session(name)
+  sessions.set(name, found)
+  return found
+}
+
+export const session = complete('session', {
+  fromPartition,
+  get defaultSession() {
+    return fromPartition('')
+  },
+} satisfies Partial<Record<keyof typeof Electron.Session, unknown>>)
+
+export const net = complete('net', {
+  async fetch(input, init) {
+    app.assertReady('net')
+    return fetch(input, init)
+  },
+} satisfies Subset<Electron.Net>)

@@ -1,0 +1,234 @@
+// Follows what one tab loads, and lets its owner decide about each navigation and each request.
+import type { Protocol } from '#devtools-protocol'
+import { OPENING_URL, type Target } from './browser.ts'
+import type { Channel } from './connection.ts'
+import type { Frame, FrameTree } from './frames.ts'
+import { LoadError } from './load-error.ts'
+import { announceHandshake } from './socket-relay.ts'
+
+type ResourceType = Electron.OnBeforeSendHeadersListenerDetails['resourceType']
+export type RequestHeaders = Record<string, string>
+
+export interface OutgoingRequest {
+  url: string
+  method: string
+  headers: RequestHeaders
+  resourceType: ResourceType
+  frame?: Frame
+}
+
+export interface NavigationOwner {
+  allowsNavigation(url: string, frame: Frame): boolean
+  allowsRedirect(url: string, frame: Frame): boolean
+  /** No headers cancel the request. */
+  headersFor(request: OutgoingRequest): Promise<RequestHeaders | undefined>
+  loadStarted(): void
+  loadStopped(): void
+  loadFinished(): void
+  loadFailed(error: LoadError, frame: Frame): void
+}
+
+const RESOURCE_TYPES: Record<string, ResourceType> = {
+  Stylesheet: 'stylesheet',
+  Script: 'script',
+  Image: 'image',
+  Font: 'font',
+  Media: 'media',
+  Ping: 'ping',
+  XHR: 'xhr',
+  Fetch: 'xhr',
+  EventSource: 'xhr',
+}
+
+/** Only the events are of use, so Chromium need keep no bodies. */
+export const NETWORK_EVENTS_ONLY = { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 }
+
+/** A document that a frame has asked for and not yet received. */
+interface AwaitedDocument extends PromiseWithResolvers<void> {
+  requestId: string
+  url: string
+}
+
+export class Navigation {
+  readonly #channel: Channel
+  readonly #frames: FrameTree
+  readonly #owner: NavigationOwner
+  readonly #awaited = new Map<Frame, AwaitedDocument>()
+  /** The application's own loads raise no navigation event. */
+  #ownLoadExpected = false
+  #current: { loaderId: string; finished: boolean } | undefined
+  #waiter: ({ loaderId: string; url: string } & PromiseWithResolvers<void>) | undefined
+
+  constructor({ browser, channel, id }: Target, frames: FrameTree, owner: NavigationOwner) {
+    this.#channel = channel
+    this.#frames = frames
+    this.#owner = owner
+    frames.reset(id)
+
+    channel.on('Fetch.requestPaused', (paused) => void this.#decide(paused))
+    channel.on('Network.requestWillBeSent', ({ type, frameId, requestId, request }) => {
+      if (type === 'Document' && frameId) this.#await(frames.get(frameId), requestId, request.url)
+    })
+    channel.on('Network.loadingFailed', ({ requestId, errorText }) => this.#fail(requestId, errorText))
+    channel.on('Page.frameNavigated', ({ frame }) => this.#commit(frame))
+    channel.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      frames.get(frameId).url = url
+    })
+    channel.on('Runtime.executionContextCreated', ({ context: { auxData, origin } }) => {
+      // Unlike the address, this knows about sandboxed frames and inherited origins.
+      if (auxData?.isDefault && auxData.frameId) frames.setOrigin(auxData.frameId, origin)
+    })
+    channel.on('Page.frameDetached', ({ frameId }) => {
+      this.#stopAwaiting(frames.get(frameId))
+      frames.detach(frameId)
+    })
+    channel.on('Page.frameStartedLoading', ({ frameId }) => frameId === id && owner.loadStarted())
+    channel.on('Page.loadEventFired', () => this.#finish())
+    channel.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId !== id) return
+      this.#finish()
+      owner.loadStopped()
+    })
+
+    this.#watchSockets(channel)
+    channel.on('Target.attachedToTarget', ({ sessionId }) => {
+      const worker = browser.connection.channel(sessionId)
+      this.#watchSockets(worker)
+      worker.tell('Network.enable', NETWORK_EVENTS_ONLY)
+      worker.tell('Runtime.runIfWaitingForDebugger')
+    })
+  }
+
+  async load(url: string): Promise<void> {
+    if (!URL.canParse(url)) {
+      const error = new LoadError('ERR_INVALID_URL', url)
+      this.#owner.loadFailed(error, this.#frames.main)
+      throw error
+    }
+    this.#ownLoadExpected = true
+    const { loaderId, errorText } = await this.#channel.send('Page.navigate', { url }).catch(() => {
+      throw new LoadError('ERR_FAILED', url)
+    })
+    if (errorText) {
+      if (loaderId) this.#fail(loaderId, errorText)
+      throw new LoadError(errorText, url)
+    }
+    // Without a loader, only the fragment changed.
+    if (!loaderId) this.#ownLoadExpected = false
+    if (!loaderId || (this.#current?.loaderId === loaderId && this.#current.finished)) return
+    this.#interrupt('ERR_ABORTED')
+    this.#waiter = { loaderId, url, ...Promise.withResolvers() }
+    return this.#waiter.promise
+  }
+
+  reload(options: Protocol.Page.reloadParameters): void {
+    this.#ownLoadExpected = true
+    this.#channel.tell('Page.reload', options)
+  }
+
+  /** The page's process or its tab is gone. */
+  abandon(): void {
+    this.#current = undefined
+    this.#interrupt('ERR_FAILED')
+    for (const frame of this.#awaited.keys()) this.#stopAwaiting(frame)
+  }
+
+  #interrupt(code: string): void {
+    this.#waiter?.reject(new LoadError(code, this.#waiter.url))
+    this.#waiter = undefined
+  }
+
+  #await(frame: Frame, requestId: string, url: string): void {
+    this.#awaited.set(frame, { ...(this.#awaited.get(frame) ?? Promise.withResolvers()), requestId, url })
+  }
+
+  #stopAwaiting(frame: Frame): void {
+    this.#awaited.get(frame)?.resolve()
+    this.#awaited.delete(frame)
+  }
+
+  #fail(requestId: string, errorText: string): void {
+    for (const [frame, document] of this.#awaited) {
+      if (document.requestId !== requestId) continue
+      this.#stopAwaiting(frame)
+      const error = new LoadError(errorText, document.url)
+      if (error.code !== 'ERR_ABORTED') this.#owner.loadFailed(error, frame)
+    }
+  }
+
+  #commit(committed: Protocol.Page.Frame): void {
+    const { url, urlFragment, loaderId, unreachableUrl } = committed
+    if (`${url}${urlFragment}` === OPENING_URL) return
+    const frame = this.#frames.commit(committed)
+    if (this.#awaited.get(frame)?.requestId === loaderId) this.#stopAwaiting(frame)
+    if (frame.parent) return
+    if (!/^(https?|file|chrome-error):/.test(url)) this.#ownLoadExpected = false
+    if (this.#waiter?.loaderId !== loaderId) this.#interrupt('ERR_ABORTED')
+    // Chromium's own error page is not a finished load.
+    this.#current = unreachableUrl ? undefined : { loaderId, finished: false }
+  }
+
+  #finish(): void {
+    const current = this.#current
+    if (!current || current.finished) return
+    current.finished = true
+    if (this.#waiter?.loaderId === current.loaderId) this.#waiter.resolve()
+    this.#owner.loadFinished()
+  }
+
+  async #decide(paused: Protocol.Fetch.requestPausedPayload): Promise<void> {
+    const { requestId, request, resourceType, frameId } = paused
+    const frame = this.#frames.get(frameId)
+    let type = RESOURCE_TYPES[resourceType] ?? 'other'
+    if (resourceType === 'Document') {
+      type = frame.parent ? 'subFrame' : 'mainFrame'
+      // Aborted, unlike any other failure, leaves the present document in place.
+      if (!this.#allows(paused, frame))
+        return this.#channel.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    } else {
+      // A new document's first requests can overtake the news that its frame has a new origin.
+      await this.#awaited.get(frame)?.promise
+    }
+
+    const { url, method } = request
+    const headers = await this.#owner.headersFor({
+      url,
+      method,
+      headers: request.headers,
+      resourceType: type,
+      frame,
+    })
+    if (!headers)
+      return this.#channel.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+    const changed = Object.entries(headers).map(([name, value]) => ({ name, value }))
+    this.#channel.tell('Fetch.continueRequest', {
+      requestId,
+      headers: headers === request.headers ? undefined : changed,
+    })
+  }
+
+  #allows({ request, redirectedRequestId }: Protocol.Fetch.requestPausedPayload, frame: Frame): boolean {
+    const url = request.url + (request.urlFragment ?? '')
+    if (redirectedRequestId) return this.#owner.allowsRedirect(url, frame)
+    if (frame.parent || !this.#ownLoadExpected) return this.#owner.allowsNavigation(url, frame)
+    this.#ownLoadExpected = false
+    return true
+  }
+
+  #watchSockets(channel: Channel): void {
+    const urls = new Map<string, string>()
+    channel.on('Network.webSocketCreated', ({ requestId, url }) => urls.set(requestId, url))
+    channel.on('Network.webSocketClosed', ({ requestId }) => urls.delete(requestId))
+    channel.on('Network.webSocketWillSendHandshakeRequest', ({ requestId, request }) => {
+      const url = urls.get(requestId)
+      const key = request.headers['Sec-WebSocket-Key']
+      if (!url?.startsWith('ws:') || !key) return
+      const frame = this.#frames.withOrigin(request.headers.Origin)
+      announceHandshake(key, {
+        url,
+        headersFor: (headers) =>
+          this.#owner.headersFor({ url, method: 'GET', headers, resourceType: 'webSocket', frame }),
+      })
+    })
+  }
+}

@@ -1,0 +1,33 @@
+// The functions of this folder reach a page as their source text, so each may use only its arguments.
+import { randomUUID } from 'node:crypto'
+import { HAS_DISPLAY } from '../process/environment.ts'
+import { connectWorlds } from './context-bridge.ts'
+import { BINDING, RECEIVER, WORLD } from './messages.ts'
+import { observePage } from './observer.ts'
+import { runPreload } from './preload.ts'
+
+export interface ScriptOptions {
+  /** The source of the application's bridge script. */
+  preload: string | undefined
+  reportsSize: boolean
+}
+
+/** What runs in every new document before its own scripts, in this order. */
+export function pageScripts({
+  preload,
+  reportsSize,
+}: ScriptOptions): { source: string; worldName?: string }[] {
+  const send = `(message) => ${BINDING}(JSON.stringify(message))`
+  const observer = { worldName: WORLD, source: `(${observePage})(${send}, ${reportsSize}, ${HAS_DISPLAY})` }
+  if (preload === undefined) return [observer]
+
+  const [toPage, toBridge] = [randomUUID(), randomUUID()]
+  const connect = (incoming: string, outgoing: string) => `(${connectWorlds})('${incoming}', '${outgoing}')`
+  const script = `function (require, process, module, exports) {\n${preload}\n}`
+  const run = `(${runPreload})(${script}, ${send}, ${connect(toBridge, toPage)}, '${process.platform}')`
+  return [
+    observer,
+    { source: `if (window === top) ${connect(toPage, toBridge)}` },
+    { worldName: WORLD, source: `if (window === top) globalThis.${RECEIVER} = ${run}` },
+  ]
+}
