@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { permissions, temporaryFolder, writeFiles } from '../../../testing/files.ts'
 import { WEB_BUNDLES, writeProfile } from '../../../testing/profiles.ts'
+import { requireWindows, windowsPath } from '../../../testing/wine.ts'
 import {
   assertDesktopProfileName,
   beginDesktopProfileStartup,
@@ -124,7 +125,7 @@ describe('deletion', () => {
   test.each([
     ['running', 'current profile "running" cannot be deleted'],
     ['desktop', 'selected profile "desktop" cannot be deleted'],
-    ['RUNNING', 'profile "RUNNING" does not exist'],
+    ['absent', 'profile "absent" does not exist'],
     ['bare', 'profile "bare" does not exist'],
     ['linked', 'profile "linked" is not a real directory'],
     ['unsafe', 'profile "unsafe" has an unsafe manifest'],
@@ -135,6 +136,19 @@ describe('deletion', () => {
     expect(canDeleteDesktopProfile(deletion, name)).toBe(false)
     await expect(deleteDesktopProfile(deletion, name)).rejects.toThrow(message)
     expect(entries()).toHaveLength(5)
+  })
+
+  test('does not take another spelling for the running profile where the disk ignores case', async (context) => {
+    const windows = await requireWindows(context)
+    const { home, statePath } = setUp(['running', 'idle'])
+    const options = {
+      home: windowsPath(home),
+      selectionStatePath: windowsPath(statePath),
+      currentProfileName: 'running',
+    }
+    const canDelete = (name: string) =>
+      windows.evaluate(join(import.meta.dirname, 'deletion.ts'), 'canDeleteDesktopProfile', options, name)
+    expect(await Promise.all(['RUNNING', 'idle'].map(canDelete))).toEqual([false, true])
   })
 
   test('hides the profile while cleaning up, and puts it back when that fails', async () => {

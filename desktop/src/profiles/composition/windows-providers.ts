@@ -1,4 +1,4 @@
-// Two of the framework's providers that do not work inside a desktop application on Windows.
+// On Windows the desktop puts other providers in place of two of the framework's.
 import { evaluate, isExpression, type Patch, type Row } from '@tarnel-ai/korvel-plugin-loader'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
 import { type RowIndex, requiredRow, rowConfig } from './rows.ts'

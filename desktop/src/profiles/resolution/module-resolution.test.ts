@@ -5,6 +5,7 @@ import { describe, expect, test } from 'vitest'
 import { buildArchivedInstallation, runInInstallation } from '../../../testing/archived-installation.ts'
 import { temporaryFolder, writeFiles } from '../../../testing/files.ts'
 import { installPackage, writeProfile } from '../../../testing/profiles.ts'
+import { requireWindows, windowsPath } from '../../../testing/wine.ts'
 
 const install = await buildArchivedInstallation({
   'module-resolution': 'profiles/resolution/module-resolution.ts',
@@ -235,4 +236,25 @@ test('adopts the state of an earlier release, and refuses anything but a manifes
       })
       return [await imported('plugin'), ...refusals]`),
   ).toEqual(['profile > import', 'a plain file URL', 'a plain file URL', 'a package.json anchor'])
+})
+
+test('both sides are told apart by their Windows paths too', async (context) => {
+  const windows = await requireWindows(context)
+  const { archive, profile, shared } = setUp()
+  provide(archive, 'framework', 'install')
+  provide(shared, 'framework', 'shared', { version: '999.0.0' })
+  provide(profile, 'plugin', 'profile', { needs: 'framework' })
+  writeFiles(archive, {
+    'lib/scenario.js': `import { createRequire } from 'node:module'
+      import { pathToFileURL } from 'node:url'
+      import { load } from '@tarnel-ai/korvel-plugin-loader'
+      import { installProfilePackageResolver } from './module-resolution.js'
+      installProfilePackageResolver(pathToFileURL(process.argv[2]).href)
+      console.log([(await load('plugin')).default, createRequire(process.argv[2])('plugin')].join(' '))`,
+  })
+  const paths = [join(archive, 'lib/scenario.js'), join(profile, 'package.json')]
+  expect(await windows.node(paths.map(windowsPath))).toMatchObject({
+    status: 0,
+    stdout: 'profile,install,import profile,install,require\n',
+  })
 })
