@@ -10,9 +10,9 @@ export function isPackageImport(id: string): boolean {
   return !id.startsWith('.') && !id.startsWith('\0') && !isAbsolute(id)
 }
 
-/** Builds into the package's `lib`. Outputs are replaced whole, since a running application may be loading them. */
-export async function bundle(options: Bundle): Promise<void> {
-  const dir = join(options.cwd, 'lib')
+/** Builds into a folder of the package. Outputs are replaced whole, since a running application may be loading them. */
+export async function bundle(options: Bundle, folder = 'lib'): Promise<void> {
+  const dir = join(options.cwd, folder)
   const { output } = await build({
     ...options,
     write: false,

@@ -1,0 +1,23 @@
+export const en = {
+  headline: 'What can I help with?',
+  hint: 'Describe a task, or drop in a file to work on.',
+  newSession: 'New session',
+  message: 'Message',
+  placeholder: 'Send a message. Shift + Enter starts a new line.',
+  send: 'Send',
+  workspace: 'Choose workspace',
+  working: 'Working…',
+  failed: 'Failed',
+}
+
+export const zh: typeof en = {
+  headline: '有什么可以帮你？',
+  hint: '描述你的任务，或拖入要处理的文件。',
+  newSession: '新会话',
+  message: '消息',
+  placeholder: '输入消息，Shift + Enter 换行',
+  send: '发送',
+  workspace: '选择工作区',
+  working: '正在处理…',
+  failed: '失败',
+}

@@ -1,0 +1,1 @@
+export { officialUserToken } from './user-token.ts'
