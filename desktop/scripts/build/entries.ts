@@ -1,22 +1,33 @@
 // What the package is built into: output name in `lib`, and its source below `src`.
 
 /** Loaded by Electron's main process. */
-export const MAIN_PROCESS_ENTRIES: Record<string, string> = {}
+export const MAIN_PROCESS_ENTRIES: Record<string, string> = {
+  'native-runtime': 'native/runtime.ts',
+}
 
 /** Loaded by the Host, a worker or a command. Electron's API does not exist there. */
 export const SCRIPT_MODE_ENTRIES: Record<string, string> = {
   runtime: 'contracts/runtime.ts',
+  notifications: 'notifications.ts',
   profile: 'profile.ts',
+  profiles: 'profiles.ts',
+  'profile-service': 'profile-service.ts',
+  pnpm: 'pnpm.ts',
+  'transcript-view-seed': 'profiles/settings/transcript-view-seed.ts',
   'desktop-plugins': 'desktop-plugins.ts',
   'profile-manager': 'profiles/catalog/profile-manager.ts',
   'module-resolution': 'profiles/resolution/module-resolution.ts',
   'desktop-cli': 'launcher/desktop-cli.ts',
   diagnostics: 'diagnostics.ts',
+  'image-tool': 'image-tool.ts',
   'diagnostic-export-worker': 'diagnostics/archive/worker.ts',
 }
 
 /** Run before a window's page, in its sandbox. */
-export const PRELOAD_ENTRIES: Record<string, string> = {}
+export const PRELOAD_ENTRIES: Record<string, string> = {
+  preload: 'native/preload/file-path.ts',
+  'compatibility-preload': 'native/preload/compatibility-chrome.ts',
+}
 
 /** Documents of the local pages, each `src/native-ui/<name>.html`. */
-export const NATIVE_PAGES: string[] = []
+export const NATIVE_PAGES: string[] = ['compatibility-chrome', 'desktop-dialog']

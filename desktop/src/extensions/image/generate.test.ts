@@ -1,0 +1,119 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { Context } from '@tarnel-ai/korvel'
+import { SessionId } from '@tarnel-ai/tovu-session'
+import * as Tools from '@tarnel-ai/tovu-tools'
+import { startImageRelay } from 'stand-in-services/image-relay'
+import { expect, onTestFinished, test } from 'vitest'
+import { temporaryFolder } from '../../../testing/files.ts'
+import { type ImageToolConfig, resolveImageToolConfig } from './config.ts'
+import { type GenerateImageRequest, generateImageToFile } from './generate.ts'
+import * as ImageTool from './plugin.ts'
+
+const JPEG = Buffer.from([0xff, 0xd8, 0xff, 0xe0])
+const answerWith = (...parts: object[]) => ({ json: { candidates: [{ content: { parts } }] } })
+
+async function studio(row: ImageToolConfig = {}) {
+  const relay = await startImageRelay()
+  onTestFinished(relay.close)
+  const cwd = temporaryFolder()
+  const config = resolveImageToolConfig({ endpoint: relay.root, apiKey: 'the-key', ...row }, {})
+  const draw = (request: Partial<GenerateImageRequest> = {}) =>
+    generateImageToFile(
+      { prompt: ' a dog ', ...request },
+      { config, cwd, now: new Date(2026, 8, 21, 13, 45, 1) },
+    )
+  return { relay, cwd, draw }
+}
+
+test('parallel calls of the same second each get a file of their own', async () => {
+  const { cwd, draw } = await studio()
+  await Promise.all([draw(), draw(), draw()])
+  expect(readdirSync(cwd).sort()).toEqual(
+    ['-2', '-3', ''].map((suffix) => `generated-20260921-134501${suffix}.png`),
+  )
+})
+
+test('an edit sends the reference after the prompt, and saves by signature rather than declared type', async () => {
+  const { relay, cwd, draw } = await studio()
+  const reference = join(temporaryFolder({ 'dog.png': JPEG }), 'dog.png')
+  const data = JPEG.toString('base64')
+  relay.fail(answerWith({ inlineData: { mimeType: 'image/png', data } }, { text: 'done' }))
+  const { text } = await draw({ reference: [reference, ` ${reference}`], tier: 'fast' })
+
+  expect(relay.requests).toMatchObject([
+    {
+      path: expect.stringContaining('/models/gemini-2.5-flash-image:generateContent'),
+      headers: { 'x-goog-api-key': 'the-key' },
+      json: { contents: [{ parts: [{ text: 'a dog' }, { inlineData: { mimeType: 'image/jpeg', data } }] }] },
+    },
+  ])
+  expect(readFileSync(join(cwd, 'generated-20260921-134501-edit.jpg'))).toEqual(JPEG)
+  expect(text).toMatch(
+    /^已按参考图改图并写入文件.*\n\n（响应声明 MIME 是 image\/png，字节签名判定为 image\/jpeg/s,
+  )
+})
+
+test.for([
+  [{ status: 500 }, 'HTTP 500 Internal Server Error（无响应体）'],
+  [{ status: 502, body: `<p>\n\n ${'x'.repeat(700)}` }, `（<p> ${'x'.repeat(596)}…）`],
+  [{ body: '<html>' }, '不是 JSON（<html>）'],
+  [{ json: { error: { message: 'no model' } } }, '中转返回错误 {"message":"no model"}'],
+  [{ json: { promptFeedback: { blockReason: 'SAFETY' } } }, 'blockReason=SAFETY'],
+  [
+    { json: { candidates: [{ finishReason: 'IMAGE_SAFETY' }] } },
+    '没有 inlineData（finishReason=IMAGE_SAFETY）',
+  ],
+  [answerWith({ text: 'I cannot' }), '模型只回了文字：I cannot'],
+  [answerWith({ inlineData: { data: '!!' } }), '不是合法的 base64'],
+  [answerWith({ inlineData: { data: 'aHRtbA==' } }), '返回的 4 字节不是'],
+  ['drop', '未完成'],
+] as const)('turns the relay fault %# into a sentence and writes nothing', async ([fault, sentence]) => {
+  const { relay, cwd, draw } = await studio()
+  relay.fail(fault)
+  const outcome = await draw({ tier: 'ultra' })
+  expect(outcome).toEqual({ ok: false, text: expect.stringContaining(sentence) })
+  expect(outcome.text).toMatch(/^出图失败：.*\n（指定的画质档 ultra 不认识/s)
+  expect(readdirSync(cwd)).toEqual([])
+})
+
+test('gives up at its deadline, and on a reference that is no picture file', async () => {
+  const { relay, draw } = await studio({ timeoutMs: 20 })
+  relay.fail('hang')
+  expect((await draw()).text).toContain('请求超过 20ms 未返回')
+  expect((await draw({ reference: '/dev/zero' })).text).toContain('读不到参考图 /dev/zero')
+  expect((await draw({ reference: join(temporaryFolder({ a: 'GIF89a' }), 'a') })).text).toContain(
+    '不能当参考图',
+  )
+})
+
+test('never quotes the key or the access token, even half of it at the cut', async () => {
+  const { relay, draw } = await studio()
+  const token = String(relay.root.split('/').at(-2))
+  relay.fail({ status: 404, body: `the-key ${'x'.repeat(580)} ${token}` })
+  const unparsable = await studio({ endpoint: 'http://[relay/short-token/v1beta' })
+  const texts = (await draw()).text + (await unparsable.draw()).text
+  for (const secret of ['the-key', token.slice(0, 8), 'short-token']) expect(texts).not.toContain(secret)
+})
+
+test('the tool still saves the picture without an attachment store, and leaves with its plugin', async () => {
+  const { relay, cwd } = await studio()
+  const ctx = new Context()
+  await ctx.plugin(Tools)
+  const plugin = ctx.plugin(ImageTool, { endpoint: relay.root })
+  await plugin
+  const session = {
+    header: { type: 'session', version: 3, id: SessionId('session'), createdAt: 0, cwd },
+  } as const
+  const result = await ctx.tools
+    .get('generate_image')
+    ?.execute({ prompt: 'a dog' }, { session, signal: new AbortController().signal })
+
+  expect(result).toMatchObject({
+    ok: true,
+    filename: readdirSync(cwd)[0],
+    text: expect.stringContaining('没有挂载会话附件服务'),
+  })
+  await plugin.dispose()
+  expect(ctx.tools.get('generate_image')).toBeUndefined()
+})
