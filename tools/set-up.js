@@ -2,7 +2,7 @@
 // script that runs on the machine's own Node; it installs the Node that all the others use.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -43,6 +43,15 @@ function installDependencies() {
   writeFileSync(stamp, lock)
 }
 
+/** Each `patches/<package>@<version>.patch` names its files relative to the installed package. */
+function applyPatches() {
+  for (const name of readdirSync(join(root, 'patches')).filter((file) => file.endsWith('.patch'))) {
+    const apply = ['apply', `--directory=node_modules/${name.split('@')[0]}`, `patches/${name}`]
+    const applied = spawnSync('git', [...apply, '--reverse', '--check'], { cwd: root }).status === 0
+    if (!applied) run('git', apply)
+  }
+}
+
 /** @param {Record<string, string[]>} programs */
 function installPrograms(programs) {
   const folders = (process.env.PATH ?? '').split(delimiter)
@@ -60,6 +69,7 @@ function installPrograms(programs) {
 }
 
 installDependencies()
+applyPatches()
 if (process.argv.includes('--for-tests')) installPrograms(TEST_PROGRAMS)
 if (process.argv.includes('--for-start') && process.platform === 'linux') {
   installPrograms({ chromium: TEST_PROGRAMS.chromium })

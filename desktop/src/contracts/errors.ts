@@ -17,3 +17,8 @@ export function desktopError(message: string, options?: ErrorOptions): Error {
 export function errorDetail(cause: unknown): string {
   return (cause instanceof Error && cause.stack) || errorMessage(cause)
 }
+
+/** Like `desktopError`, for an argument that no caller should have passed. */
+export function desktopTypeError(message: string): TypeError {
+  return new TypeError(`tovu-plugin-desktop: ${message}`)
+}

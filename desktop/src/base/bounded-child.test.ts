@@ -1,0 +1,69 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { temporaryFolder } from '../../testing/files.ts'
+import { type BoundedChildOptions, runBoundedChild } from './bounded-child.ts'
+
+const LIMITS = { cwd: '/', env: process.env, timeoutMs: 60_000, maxOutputBytes: 16, graceMs: 60_000 }
+
+function shell(script: string, options: Partial<BoundedChildOptions> = {}) {
+  return runBoundedChild('/bin/sh', ['-c', script], { ...LIMITS, ...options })
+}
+
+/** Runs the script, and aborts it once it has made the file `ready`. */
+async function abortWhenReady(script: string, graceMs: number) {
+  const cwd = temporaryFolder()
+  const controller = new AbortController()
+  const run = shell(script, { cwd, graceMs, signal: controller.signal })
+  await vi.waitUntil(() => existsSync(join(cwd, 'ready')), 30_000)
+  controller.abort()
+  return run
+}
+
+function isRunning(pid: string): boolean {
+  return /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', pid], { encoding: 'utf8' }).stdout.trim())
+}
+
+it('accepts exactly the cap on each stream, and stops at one byte more', async () => {
+  const full = await shell('printf abcd; printf efgh >&2; exit 3', { maxOutputBytes: 4 })
+  expect([full.exitCode, `${full.stdout}`, `${full.stderr}`, full.stopped]).toEqual([
+    3,
+    'abcd',
+    'efgh',
+    undefined,
+  ])
+  const over = await shell('printf abcde >&2', { maxOutputBytes: 4 })
+  expect([over.stopped, `${over.stderr}`]).toEqual([{ reason: 'output' }, ''])
+})
+
+it('stops at the deadline when a descendant holds the output after the child has left', async () => {
+  expect(await shell('sleep 600 &', { timeoutMs: 50 })).toMatchObject({ stopped: { reason: 'deadline' } })
+})
+
+it('kills a child that ignores the terminate signal', async () => {
+  const result = await abortWhenReady('trap "" TERM; touch ready; sleep 600', 20)
+  expect(result).toMatchObject({ signal: 'SIGKILL', stopped: { reason: 'abort' } })
+})
+
+it('leaves no descendant behind, even one that ignores the signal and holds no pipe', async () => {
+  const descendant = '(trap "" TERM; touch ready; exec sleep 600) >/dev/null 2>&1'
+  const result = await abortWhenReady(`trap 'echo $!; exit 0' TERM; ${descendant} & wait`, 60_000)
+  expect(result).toMatchObject({ exitCode: 0, stopped: { reason: 'abort' } })
+  await vi.waitUntil(() => !isRunning(`${result.stdout}`.trim()), 30_000)
+})
+
+it('does not wait for a descendant that has left the group with the output', async () => {
+  const detach = `const child = require('node:child_process').spawn('sleep', ['600'], { detached: true, stdio: 'inherit' })
+    process.stdout.write(String(child.pid), () => process.stderr.write('x'.repeat(17)))`
+  const result = await runBoundedChild(process.execPath, ['-e', detach], { ...LIMITS, graceMs: 500 })
+  const pid = Number.parseInt(`${result.stdout}`, 10)
+  onTestFinished(() => void process.kill(pid))
+  expect(result.stopped).toEqual({ reason: 'output' })
+})
+
+it('reports a program that cannot start, and starts nothing after an abort', async () => {
+  const missing = await runBoundedChild('/no/such/program', [], LIMITS)
+  expect(missing.stopped).toMatchObject({ reason: 'error', error: { code: 'ENOENT' } })
+  await expect(shell('true', { signal: AbortSignal.abort('enough') })).rejects.toBe('enough')
+})

@@ -1,0 +1,150 @@
+import { execFile } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { packageRuntime } from '../../../testing/package-runtime.ts'
+import { formatProfileMaterializationFailure, materializeProfile } from './materializer.ts'
+import {
+  formatRecoveryPluginRemoveFailure,
+  recoveryPluginEnvironment,
+  removeRecoveryPlugin,
+} from './plugin-removal.ts'
+import { withDesktopPnpmPolicy, withoutForwardedDesktopPnpmPolicy } from './policy.ts'
+
+const POLICY = '--config.minimumReleaseAge=0'
+
+/** A runtime in which both the package manager and the framework's command are this script. */
+function scripted(script: string) {
+  const runtime = packageRuntime({ 'bootstrap.mjs': script })
+  return { ...runtime, pnpmBinPath: runtime.tovuBootstrapPath, packageName: '@scope/plugin' }
+}
+
+it('installs a plugin, rebuilds it from the frozen lockfile and removes it, with the real pnpm', async () => {
+  const runtime = packageRuntime({
+    'plugin/package.json':
+      '{"name":"plugin","version":"1.0.0","tovu":{"bundle":{"patch":"./korvel.patch.yml"}}}',
+    'profiles/work/package.json':
+      '{"dependencies":{"plugin":"file:../../plugin"},"tovu":{"profile":{"bundles":["plugin"]}}}',
+  })
+  const inProfile = (name: string) => join(runtime.profileDir, name)
+  const refusal = await materializeProfile(runtime).catch(formatProfileMaterializationFailure)
+  expect(refusal).toContain(
+    `Command: pnpm ${POLICY} install --frozen-lockfile\n\nWorking directory: ${runtime.profileDir}`,
+  )
+  expect(refusal).toContain('ERR_PNPM_NO_LOCKFILE')
+
+  await materializeProfile({ ...runtime, updateLockfile: true })
+  rmSync(inProfile('node_modules'), { recursive: true })
+  await materializeProfile(runtime)
+  expect(existsSync(inProfile('node_modules/plugin/package.json'))).toBe(true)
+
+  await removeRecoveryPlugin({ ...runtime, packageName: 'plugin' })
+  expect(existsSync(inProfile('node_modules/plugin'))).toBe(false)
+  for (const name of ['package.json', 'pnpm-lock.yaml'])
+    expect(readFileSync(inProfile(name), 'utf8')).not.toContain('plugin')
+})
+
+describe('the release-age policy', () => {
+  it.each(['0', 'invalid'])(
+    'with the value %s lets pnpm take a version published in the future',
+    async (value) => {
+      const runtime = packageRuntime({ 'profiles/work/package.json': '{"dependencies":{"fresh":"1.0.0"}}' })
+      const registry = createServer((request, response) => {
+        const dist = {
+          tarball: `http://${request.headers.host}/fresh/-/fresh-1.0.0.tgz`,
+          shasum: '0'.repeat(40),
+        }
+        const versions = { '1.0.0': { name: 'fresh', version: '1.0.0', dist } }
+        const time = { '1.0.0': '2999-01-01T00:00:00.000Z' }
+        response.end(JSON.stringify({ name: 'fresh', 'dist-tags': { latest: '1.0.0' }, versions, time }))
+      }).listen(0, '127.0.0.1')
+      onTestFinished(() => void registry.close())
+      await once(registry, 'listening')
+      const address = registry.address()
+      const port = typeof address === 'object' && address?.port
+      const args = [
+        `--config.minimumReleaseAge=${value}`,
+        `--registry=http://127.0.0.1:${port}/`,
+        '--lockfile-only',
+      ]
+      await promisify(execFile)(process.execPath, [runtime.pnpmBinPath, 'install', ...args], {
+        cwd: runtime.profileDir,
+        env: { ...process.env, CI: 'true' },
+      })
+      expect(readFileSync(join(runtime.profileDir, 'pnpm-lock.yaml'), 'utf8')).toContain('fresh@1.0.0')
+    },
+  )
+
+  it('reaches the package manager exactly once', () => {
+    expect(withDesktopPnpmPolicy(['add', POLICY])).toEqual(['add', POLICY])
+    expect(withoutForwardedDesktopPnpmPolicy(['plugin', 'add', POLICY, 'x'])).toEqual(['plugin', 'add', 'x'])
+    expect(withoutForwardedDesktopPnpmPolicy(['other', POLICY])).toEqual(['other', POLICY])
+  })
+})
+
+it('reports a failed run with its status and its streams', async () => {
+  const options = scripted(`console.error('e'.repeat(9000)); process.exitCode = 7`)
+  const ending = `Exit status: 7\n\nSignal: none\n\nstderr:\n${'e'.repeat(8000)}`
+  expect(await materializeProfile(options).catch(formatProfileMaterializationFailure)).toContain(
+    `${ending}\n… stderr truncated`,
+  )
+  expect(await removeRecoveryPlugin(options).catch(formatRecoveryPluginRemoveFailure)).toBe(
+    'Tovu plugin uninstall failed.\n\nCommand: tovu plugin --profile work remove @scope/plugin\n\n' +
+      `Package-manager policy: ${POLICY}\n\n${ending}${'e'.repeat(1000)}`,
+  )
+})
+
+it('fails a run that was cut short even when it exits with 0', async () => {
+  const options = scripted(`process.on('SIGTERM', () => {}); console.log('too much')`)
+  const capped = { ...options, maxOutputBytes: 4 }
+  await expect(materializeProfile(capped)).rejects.toThrow('profile materializer output exceeded 4 bytes')
+  await expect(removeRecoveryPlugin(capped)).rejects.toThrow(
+    'exited unsuccessfully (code=ERR_CHILD_PROCESS_STDIO_MAXBUFFER',
+  )
+  const hanging = { ...scripted('setInterval(() => {}, 1000)'), timeoutMs: 20 }
+  await expect(materializeProfile(hanging)).rejects.toThrow('profile materializer timed out after 20ms')
+  await expect(removeRecoveryPlugin(hanging)).rejects.toThrow('(code=ETIMEDOUT, signal=SIGTERM)')
+})
+
+it("ends the package manager below the framework's command when a removal is stopped", async () => {
+  const runtime = packageRuntime({
+    'bin/pnpm': `#!/bin/sh\ntrap 'touch ended; exit' TERM\ntouch started\nsleep 600 & wait\n`,
+  })
+  const controller = new AbortController()
+  const removal = removeRecoveryPlugin({ ...runtime, packageName: 'plugin', signal: controller.signal })
+  await vi.waitUntil(() => existsSync(join(runtime.profileDir, 'started')), 60_000)
+  controller.abort()
+  await expect(removal).rejects.toThrow('code=ABORT_ERR')
+  expect(existsSync(join(runtime.profileDir, 'ended'))).toBe(true)
+})
+
+it.each([
+  [{ packageName: '--global' }, 'package name is invalid'],
+  [{ packageName: '@a/b/c' }, 'package name is invalid'],
+  [{ pnpmBinDir: 'bin' }, 'pnpm command directory must be an absolute path without NUL'],
+  [{ timeoutMs: 0 }, 'process limits are invalid'],
+])('starts no removal with %j', async (change, problem) => {
+  await expect(removeRecoveryPlugin({ ...scripted(''), ...change })).rejects.toThrow(
+    `recovery plugin uninstall ${problem}`,
+  )
+})
+
+it('puts the packaged commands first on the one search path of Windows', () => {
+  const folders = { homeDir: 'home', nodeBinDir: 'node', nodeShimPath: 'node\\node.cmd', pnpmBinDir: 'pnpm' }
+  const options = { ...folders, platformVersion: '43.0.0', environment: { Path: 'system', KEPT: 'yes' } }
+  expect(recoveryPluginEnvironment(options, 'win32')).toEqual({
+    KEPT: 'yes',
+    PATH: 'node;pnpm;system',
+    NODE: 'node\\node.cmd',
+    DESKTOP_RUN_AS_SCRIPT: '1',
+    ELECTRON_RUN_AS_NODE: '1',
+    TOVU_HOME: 'home',
+    CI: 'true',
+    npm_config_runtime: 'electron',
+    npm_config_target: '43.0.0',
+    npm_config_disturl: 'https://electronjs.org/headers',
+  })
+})

@@ -1,0 +1,119 @@
+// Installs a profile's dependencies: after a checkpoint was restored, or to leave a legacy layout.
+import type { BoundedChildStop, SpawnChild } from '../../base/bounded-child.ts'
+import { errorDetail } from '../../contracts/errors.ts'
+import {
+  assertPaths,
+  assertPlatformVersion,
+  type PackageManagerRuntime,
+  type PnpmEntry,
+  packageManagerEnvironment,
+  pnpmArguments,
+} from './invocation.ts'
+import {
+  failureReport,
+  isPositive,
+  type RunControls,
+  type RunLimits,
+  type RunOutput,
+  runLimits,
+  runPackageManager,
+  unsuccessfulExit,
+} from './launcher-run.ts'
+
+const MAX_REPORTED_CHARACTERS = 8000
+
+export interface ProfileMaterializerOptions extends PackageManagerRuntime, PnpmEntry, RunControls {
+  readonly appExecutable: string
+  readonly profileDir: string
+  /** By default the lockfile is frozen. */
+  readonly updateLockfile?: boolean
+  readonly spawn?: SpawnChild
+}
+
+export interface ProfileMaterializationResult extends RunOutput {
+  /** The whole command line, executable first. */
+  readonly argv: readonly string[]
+  readonly cwd: string
+  readonly exitCode: number | null
+}
+
+export class ProfileMaterializationError extends Error {
+  override readonly name = 'ProfileMaterializationError'
+  /** Present once the package manager has run. */
+  readonly result?: ProfileMaterializationResult
+
+  constructor(message: string, result?: ProfileMaterializationResult) {
+    super(message)
+    this.result = result
+  }
+}
+
+export async function materializeProfile(
+  options: ProfileMaterializerOptions,
+): Promise<ProfileMaterializationResult> {
+  const { appExecutable, profileDir: cwd, signal, spawn } = options
+  const limits = runLimits(options)
+  validate(options, limits)
+  const lockfile = options.updateLockfile ? '--no-frozen-lockfile' : '--frozen-lockfile'
+  const args = pnpmArguments(options, ['install', lockfile])
+  const env = packageManagerEnvironment(options, process.env)
+  const { output, stopped } = await runPackageManager(appExecutable, args, {
+    cwd,
+    env,
+    signal,
+    spawn,
+    ...limits,
+  })
+  const result = { argv: [appExecutable, ...args], cwd, ...output }
+  if (stopped) throw stopFailure(stopped, limits, result)
+  if (output.exitCode !== 0) throw failure(unsuccessfulExit(output), result)
+  return result
+}
+
+export { materializeProfile as rematerializeProfile }
+
+export function formatProfileMaterializationFailure(cause: unknown): string {
+  if (!(cause instanceof ProfileMaterializationError) || !cause.result) return errorDetail(cause)
+  const [_executable, _import, _cleaner, _entry, ...args] = cause.result.argv
+  const heading = [
+    'Profile dependency materialization failed.',
+    `Command: pnpm ${args.join(' ')}`,
+    `Working directory: ${cause.result.cwd}`,
+  ]
+  return failureReport(heading, cause.result, MAX_REPORTED_CHARACTERS)
+}
+
+function validate(options: ProfileMaterializerOptions, limits: RunLimits): void {
+  const paths = {
+    'application executable': options.appExecutable,
+    'environment preloader': options.clearEnvironmentPath,
+    'pnpm entry': options.pnpmBinPath,
+    'Node command directory': options.nodeBinDir,
+    'Node command': options.nodeShimPath,
+    'Kelmar home': options.homeDir,
+    'profile directory': options.profileDir,
+  }
+  assertPaths(paths, failure)
+  assertPlatformVersion(options.platformVersion, failure)
+  if (!isPositive(limits.timeoutMs)) throw failure('timeout must be positive')
+  if (!isPositive(limits.maxOutputBytes)) throw failure('maximum output must be positive')
+}
+
+function stopFailure(stop: BoundedChildStop, limits: RunLimits, result: ProfileMaterializationResult): Error {
+  switch (stop.reason) {
+    case 'no-pipes':
+      return failure('subprocess did not expose piped output')
+    case 'output':
+      return failure(`output exceeded ${limits.maxOutputBytes} bytes`, result)
+    case 'deadline':
+      return failure(`timed out after ${limits.timeoutMs}ms`, result)
+    case 'abort':
+      return failure('was aborted', result)
+    case 'error':
+      return new ProfileMaterializationError(stop.error.message, result)
+  }
+}
+
+function failure(problem: string, result?: ProfileMaterializationResult): Error {
+  return new ProfileMaterializationError(`profile materializer ${problem}`, result)
+}

@@ -1,0 +1,132 @@
+// The settings document as the launcher edits it: a few leaves change, everything else survives. No lock
+// is taken, since no Host runs yet and one that a crashed Host left behind must not block the start.
+import { lstatSync, mkdirSync } from 'node:fs'
+import { dirname, extname, resolve } from 'node:path'
+import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
+import { type Document, isAlias, isMap, parseDocument } from 'yaml'
+import { assertAbsolutePath } from '../../base/absolute-path.ts'
+import {
+  examine,
+  PRIVATE_DIRECTORY_MODE,
+  PRIVATE_FILE_MODE,
+  readStateFile,
+  type StateFileFault,
+} from '../../base/state-file.ts'
+import { attempt } from '../../contracts/attempt.ts'
+import { desktopError, desktopTypeError } from '../../contracts/errors.ts'
+import { isRecord } from '../../contracts/records.ts'
+
+export const MAX_SETTINGS_DOCUMENT_BYTES = 4 * 1024 * 1024
+
+const FAULTS: Partial<Record<StateFileFault, string>> = {
+  'too-large': `exceeds ${MAX_SETTINGS_DOCUMENT_BYTES} bytes`,
+  changed: 'changed while it was being opened',
+  'not-utf8': 'must contain valid UTF-8',
+}
+
+/** New leaf values by namespace. */
+export type SettingsChanges = Readonly<Record<string, object>>
+
+export interface SettingsDocument {
+  readonly root: Readonly<Record<string, unknown>>
+  save(changes: SettingsChanges): Promise<void>
+}
+
+interface ParsedDocument {
+  readonly root: Record<string, unknown>
+  print(changes: SettingsChanges): string
+}
+
+export function invalidDocument(problem: string): Error {
+  return desktopError(`invalid Setup Wizard settings document: ${problem}`)
+}
+
+export function resolveDocumentPath(path: string): string {
+  assertAbsolutePath(path, 'Setup Wizard settings document', desktopTypeError)
+  if (['.yaml', '.yml', '.json'].includes(extname(path).toLowerCase())) return resolve(path)
+  throw desktopTypeError('Setup Wizard settings document must use .yaml, .yml, or .json')
+}
+
+export function isJsonDocument(path: string): boolean {
+  return extname(path).toLowerCase() === '.json'
+}
+
+/** An absent document is an empty one. */
+export function loadSettingsDocument(documentPath: string): SettingsDocument {
+  const path = resolveDocumentPath(documentPath)
+  const text = readStateFile(path, {
+    maxBytes: MAX_SETTINGS_DOCUMENT_BYTES,
+    refuse: (fault) => invalidDocument(`document ${FAULTS[fault] ?? 'must be a regular file'}`),
+  })?.replace(/^\uFEFF/, '')
+  const { root, print } = isJsonDocument(path) ? parseJson(text ?? '{}') : parseYaml(text ?? '')
+  return {
+    root,
+    async save(changes) {
+      const folder = dirname(path)
+      if (!examine(folder)) mkdirSync(folder, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
+      if (!lstatSync(folder).isDirectory()) throw invalidDocument('document parent must be a real directory')
+      await writeFileAtomic(path, print(changes), {
+        mode: PRIVATE_FILE_MODE,
+        dirMode: PRIVATE_DIRECTORY_MODE,
+      })
+    },
+  }
+}
+
+/** Existing keys keep their place; new ones follow. */
+export function withChanges(
+  root: Record<string, unknown>,
+  changes: SettingsChanges,
+): Record<string, unknown> {
+  const next = { ...root }
+  for (const [namespace, leaves] of Object.entries(changes)) {
+    const section = root[namespace]
+    next[namespace] = { ...(isRecord(section) && section), ...leaves }
+  }
+  return next
+}
+
+export function printJson(root: Record<string, unknown>): string {
+  return `${JSON.stringify(root, null, 2)}\n`
+}
+
+function parseJson(text: string): ParsedDocument {
+  const value = attempt((): unknown => JSON.parse(text))
+  if (value === undefined) throw invalidDocument('JSON could not be parsed')
+  const root = asRoot(value)
+  return { root, print: (changes) => printJson(withChanges(root, changes)) }
+}
+
+function parseYaml(text: string): ParsedDocument {
+  // Long integers would be rounded on their way through a number. A pretty error would quote the
+  // offending line, which may hold a key, into the log.
+  const document: Document = parseDocument(text, { intAsBigInt: true, prettyErrors: false })
+  if (document.errors.length > 0) {
+    const problems = document.errors.map((error) => error.message).join('; ')
+    throw invalidDocument(`YAML could not be parsed: ${problems}`)
+  }
+  return { root: asRoot(document.toJS() ?? {}), print: (changes) => printYaml(document, changes) }
+}
+
+function printYaml(document: Document, changes: SettingsChanges): string {
+  if (!isMap(document.contents)) document.contents = document.createNode({})
+  unfoldIfEmpty(document.contents)
+  for (const [namespace, leaves] of Object.entries(changes)) {
+    const section = document.get(namespace)
+    // Writing through an alias would change the section that it names.
+    if (isAlias(section)) document.set(namespace, document.createNode(section.toJS(document)))
+    unfoldIfEmpty(section)
+    for (const [key, value] of Object.entries(leaves)) document.setIn([namespace, key], value)
+  }
+  return document.toString({ lineWidth: 0 })
+}
+
+/** A settings reset leaves `{}`, which would otherwise grow into one long line. */
+function unfoldIfEmpty(node: unknown): void {
+  if (isMap(node) && node.items.length === 0) node.flow = false
+}
+
+function asRoot(value: unknown): Record<string, unknown> {
+  if (isRecord(value)) return value
+  throw invalidDocument('root must be a map of namespace sections')
+}

@@ -1,0 +1,30 @@
+import { chmodSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { packagedDependencyPath } from '../src/profiles/resolution/packaged-runtime-path.ts'
+import { temporaryFolder } from './files.ts'
+
+/** The launcher's facts for package-manager runs: the real pnpm and framework command, on this Node. */
+export function packageRuntime(files: Record<string, string> = {}) {
+  const pnpmBinPath = packagedDependencyPath(import.meta.url, 'pnpm/bin/pnpm.mjs')
+  const homeDir = temporaryFolder({
+    'profiles/work/package.json': '{"tovu":{"profile":{"bundles":[]}}}',
+    'cleaner.mjs': '',
+    'bootstrap.mjs': `await (await import('${import.meta.resolve('@tarnel-ai/tovu/lib/bin.js')}')).runCli()`,
+    'bin/pnpm': `#!/bin/sh\nexec "$NODE" "${pnpmBinPath}" --config.minimumReleaseAge=0 "$@"\n`,
+    ...files,
+  })
+  chmodSync(join(homeDir, 'bin/pnpm'), 0o700)
+  return {
+    homeDir,
+    profileName: 'work',
+    profileDir: join(homeDir, 'profiles/work'),
+    appExecutable: process.execPath,
+    nodeShimPath: process.execPath,
+    nodeBinDir: dirname(process.execPath),
+    pnpmBinPath,
+    pnpmBinDir: join(homeDir, 'bin'),
+    clearEnvironmentPath: join(homeDir, 'cleaner.mjs'),
+    tovuBootstrapPath: join(homeDir, 'bootstrap.mjs'),
+    platformVersion: '43.0.0',
+  }
+}
