@@ -1,7 +1,7 @@
 export type ColorScheme = 'light' | 'dark'
 
 const SANS =
-  'system-ui, -apple-system, "Segoe UI", "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif'
+  '-apple-system, "Segoe UI", "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", system-ui, sans-serif'
 
 const COLORS: Record<string, [light: string, dark: string]> = {
   'alias-bg-base': ['#ffffff', '#17181c'],
