@@ -7,6 +7,9 @@ export const MAIN_PROCESS_ENTRIES: Record<string, string> = {
 
 /** Loaded by the Host, a worker or a command. Electron's API does not exist there. */
 export const SCRIPT_MODE_ENTRIES: Record<string, string> = {
+  index: 'index.ts',
+  webserver: 'webserver.ts',
+  'host-process-entry': 'host/process/entry.ts',
   runtime: 'contracts/runtime.ts',
   notifications: 'notifications.ts',
   profile: 'profile.ts',

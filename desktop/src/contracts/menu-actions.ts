@@ -1,3 +1,5 @@
+import { isOneOf } from './records.ts'
+
 /** All that a page may ask the application menu to do. */
 export const DESKTOP_MENU_ACTIONS = [
   'undo',
@@ -27,3 +29,7 @@ export const DESKTOP_MENU_ACTIONS = [
 ] as const
 
 export type DesktopMenuAction = (typeof DESKTOP_MENU_ACTIONS)[number]
+
+export function isDesktopMenuAction(value: unknown): value is DesktopMenuAction {
+  return isOneOf(DESKTOP_MENU_ACTIONS, value)
+}

@@ -1,14 +1,11 @@
 // What the private settings routes answer. Nothing here holds a path, a bundle name or a native failure.
+import type { DesktopMarketSnapshot } from './market.ts'
 
 export const DESKTOP_LAN_STATES = ['inactive', 'starting', 'ready', 'failed'] as const
 export type DesktopLanState = (typeof DESKTOP_LAN_STATES)[number]
 
 /** The most LAN addresses that the Host advertises and the settings page accepts. */
 export const MAX_ADVERTISED_LAN_ADDRESSES = 32
-
-/** The last two are retired; the route still accepts them, and changes nothing for any. */
-export const DESKTOP_MARKET_CHOICES = ['disabled', 'community-market', 'tovu-market'] as const
-export type DesktopMarketChoice = (typeof DESKTOP_MARKET_CHOICES)[number]
 
 export interface DesktopSettingsProfileView {
   readonly name: string
@@ -24,11 +21,7 @@ export interface DesktopSettingsFrView {
   readonly effective: boolean
 }
 
-export interface DesktopSettingsMarketView {
-  readonly requested: 'disabled'
-  readonly effective: 'disabled'
-  readonly legacyDefaulted: boolean
-}
+export type DesktopSettingsMarketView = DesktopMarketSnapshot
 
 export interface DesktopSettingsWebView {
   readonly localUrl: string

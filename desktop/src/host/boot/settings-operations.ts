@@ -1,0 +1,48 @@
+import type { Context } from '@tarnel-ai/korvel'
+import type { DesktopMarketSnapshot } from '../../contracts/market.ts'
+import type { DesktopRuntime } from '../../contracts/runtime.ts'
+import type { DesktopProfilePreferenceQueue } from '../../profiles/state/preference-queue.ts'
+import { logFailure } from '../log-failure.ts'
+import { nextTurnTask } from '../next-turn-task.ts'
+import type { DesktopSettingsControllerBootstrap } from '../settings/controller.ts'
+import { desktopWebView } from '../settings/web-view.ts'
+
+const NO_MARKET: DesktopMarketSnapshot = Object.freeze({
+  requested: 'disabled',
+  effective: 'disabled',
+  legacyDefaulted: false,
+})
+
+/** What stands behind the settings controller. */
+export function settingsOperations(
+  ctx: Context,
+  runtime: DesktopRuntime,
+  preferences: DesktopProfilePreferenceQueue,
+  frEffective: boolean,
+): DesktopSettingsControllerBootstrap {
+  const restart = nextTurnTask(() => {
+    runtime.requestRestart().catch(logFailure(ctx, 'failed to restart after Desktop setting change'))
+  })
+  ctx.effect(() => restart.cancel, 'tovu-plugin-desktop: pending Desktop settings restart')
+
+  return {
+    profiles: ctx.desktopProfiles,
+    readMarket: () => NO_MARKET,
+    selectMarket: async () => NO_MARKET,
+    readFr: () => ({ requested: preferences.current.frEnabled === true, effective: frEffective }),
+    selectFr: (enabled) => preferences.selectFr(enabled),
+    readWeb: () =>
+      desktopWebView(ctx.webServer.port, ctx.desktopLanHttps.snapshot(), (url) =>
+        ctx.connection.authenticatedUrl(url),
+      ),
+    scheduleRestart: restart.schedule,
+    scheduleRecoveryRestart() {
+      runtime.requestRecoveryRestart().catch(logFailure(ctx, 'failed to restart in recovery mode'))
+    },
+    openTerminal: () => runtime.openTerminal(),
+    reloadRenderer: () => runtime.reloadRenderer(),
+    toggleDeveloperTools: () => runtime.toggleDeveloperTools(),
+    runMenuAction: (action) => runtime.runMenuAction(action),
+    exportDiagnostics: () => runtime.exportDiagnostics(),
+  }
+}

@@ -1,0 +1,161 @@
+// The main process's side of the bridge: serves the Host's proxy from the native runtime.
+import type {
+  DesktopRuntime,
+  DesktopTrayItemRegistration,
+  DesktopTraySubmenuItem,
+  DesktopUpdateAdapter,
+} from '../../contracts/runtime.ts'
+import type {
+  CallbackId,
+  MainProcessEnd,
+  RuntimeSnapshot,
+  ShellPreferences,
+  TrayEntryRecord,
+  TrayId,
+} from '../channel/methods.ts'
+import { afterAcknowledging, reported } from './report-failure.ts'
+import { toRelayedResponse } from './update-relay.ts'
+
+type Channel = Pick<MainProcessEnd, 'call' | 'handle'>
+
+export function runtimeSnapshot({
+  platform,
+  windowsBuild,
+  locale,
+  updates,
+}: DesktopRuntime): RuntimeSnapshot {
+  const { isPackaged, canDownload, currentVersion, statePath, releaseChannel, installationId } = updates
+  return {
+    platform,
+    windowsBuild,
+    locale,
+    updates: { isPackaged, canDownload, currentVersion, statePath, releaseChannel, installationId },
+  }
+}
+
+/** The result releases whatever the Host did not dispose itself before it ended. */
+export function bindNativeRuntime(rpc: MainProcessEnd, runtime: DesktopRuntime): () => Promise<void> {
+  const handlers: (() => void)[] = []
+  const channel: Channel = {
+    call: (method, args, options) => rpc.call(method, args, options),
+    handle(name, handler) {
+      const unregister = rpc.handle(name, handler)
+      handlers.push(unregister)
+      return unregister
+    },
+  }
+  serveOperations(channel, runtime)
+  serveUpdates(channel, runtime.updates)
+  const releaseTray = serveTray(channel, runtime)
+  const releaseShells = serveShells(channel, runtime)
+
+  return async () => {
+    try {
+      releaseTray()
+      await releaseShells()
+    } finally {
+      for (const unregister of handlers.splice(0)) unregister()
+    }
+  }
+}
+
+function serveOperations({ call, handle }: Channel, runtime: DesktopRuntime): void {
+  handle('native:show', () => runtime.show())
+  handle('native:notifyAttention', ([notification]) => runtime.notifyAttention(notification))
+  handle('native:refreshBranding', ([productName]) => runtime.refreshBranding(productName))
+  handle('native:openTerminal', () => runtime.openTerminal())
+  handle('native:reloadRenderer', () => runtime.reloadRenderer())
+  handle('native:toggleDeveloperTools', () => runtime.toggleDeveloperTools())
+  handle('native:runMenuAction', ([action]) => runtime.runMenuAction(action))
+  handle('native:reportRendererBoot', ([report]) => runtime.reportRendererBoot(report))
+  handle('native:setLocalePreference', ([locale]) => runtime.setLocalePreference(locale ?? undefined))
+  handle('native:setThemeSource', ([source]) => runtime.setThemeSource(source))
+  handle('native:prepareToQuit', () => runtime.prepareToQuit())
+  handle('native:exportDiagnostics', () => runtime.exportDiagnostics())
+  handle('native:pickDirectory', () => runtime.pickDirectory())
+  handle('native:openPath', ([path]) => runtime.openPath(path))
+  handle('native:validateDirectory', ([path]) => runtime.validateDirectory(path))
+  handle('native:requestRestart', () => afterAcknowledging(() => runtime.requestRestart()))
+  handle('native:requestRecoveryRestart', () => afterAcknowledging(() => runtime.requestRecoveryRestart()))
+  handle('native:switchUser', ([session]) =>
+    afterAcknowledging(() => runtime.switchUser(session ?? undefined)),
+  )
+  handle('native:openProfileCreateWindow', ([id]) =>
+    runtime.openProfileCreateWindow({
+      onSubmit: (name) => call(`${id}:submit`, [name]),
+      onCancel: () => void reported(call(`${id}:cancel`, [])),
+    }),
+  )
+}
+
+function serveUpdates({ handle }: Channel, updates: DesktopUpdateAdapter): void {
+  handle('update:request', async ([url, request], signal) =>
+    toRelayedResponse(await updates.request(url, { ...request, signal })),
+  )
+  handle('update:confirmDownload', ([version, channel]) =>
+    updates.confirmDownload(version, channel ?? undefined),
+  )
+  handle('update:showManualCheckResult', ([result]) => updates.showManualCheckResult(result))
+  handle('update:downloadAndOpen', ([version, channel], signal) =>
+    updates.downloadAndOpen(version, signal, channel ?? undefined),
+  )
+  handle('update:notify', ([notification]) => updates.notify(notification))
+}
+
+function serveTray({ call, handle }: Channel, runtime: DesktopRuntime): () => void {
+  const registrations = new Map<TrayId, DesktopTrayItemRegistration>()
+  const dispose = (id: TrayId) => {
+    registrations.get(id)?.dispose()
+    registrations.delete(id)
+  }
+  const entry = ({ type, label, enabled, checked, method }: TrayEntryRecord): DesktopTraySubmenuItem => ({
+    type,
+    label: () => label,
+    enabled: () => enabled,
+    checked: () => checked,
+    // A tray command may open a dialog, so it takes as long as the user does.
+    invoke: () => reported(call(method, [], { timeoutMs: 0 })),
+  })
+
+  handle('tray:set', ([trayId, record]) => {
+    dispose(trayId)
+    const { id, group, order, submenu } = record
+    const item = { ...entry(record), id, group, order, submenu: submenu && (() => submenu.map(entry)) }
+    registrations.set(trayId, runtime.registerTrayItem(item))
+  })
+  handle('tray:dispose', ([id]) => dispose(id))
+
+  return () => {
+    for (const id of registrations.keys()) dispose(id)
+  }
+}
+
+function serveShells({ call, handle }: Channel, runtime: DesktopRuntime): () => Promise<void> {
+  const shells = new Map<CallbackId, { kept: { preferences: ShellPreferences }; release(): Promise<void> }>()
+  const dispose = async (id: CallbackId) => {
+    const shell = shells.get(id)
+    shells.delete(id)
+    await shell?.release()
+  }
+
+  handle('shell:schedule', ([id, data, ...preferences]) => {
+    if (shells.has(id)) throw new Error('Duplicate Host shell')
+    const kept = { preferences }
+    const release = runtime.schedule({
+      ...data,
+      readLocalePreference: () => kept.preferences[0] ?? undefined,
+      readThemeSource: () => kept.preferences[1],
+      // The runtime must see this fail once the Host is gone, to quit without it.
+      requestQuit: (code) => reported(call(`${id}:quit`, [code])),
+    })
+    shells.set(id, { kept, release })
+  })
+  handle('shell:preferences', ([id, ...preferences]) => {
+    const shell = shells.get(id)
+    if (!shell) throw new Error('Host shell is unavailable')
+    shell.kept.preferences = preferences
+  })
+  handle('shell:dispose', ([id]) => dispose(id))
+
+  return async () => void (await Promise.all([...shells.keys()].map(dispose)))
+}

@@ -1,0 +1,28 @@
+import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
+import { DESKTOP_RENDERER_ACCESS_HEADER, isPort } from '../../contracts/network-access.ts'
+
+/** Only a request addressed to one of our own addresses passes, which defeats DNS rebinding. */
+export function admitsLanRequest(
+  headers: IncomingMessage['headersDistinct'],
+  allowedAddresses: readonly string[],
+): boolean {
+  const [host = '', ...furtherHosts] = headers.host ?? []
+  const [, address = '', port] = /^([\d.]+)(?::([1-9]\d*))?$/.exec(host) ?? []
+  if (furtherHosts.length > 0 || !allowedAddresses.includes(address)) return false
+  if (port !== undefined && !isPort(Number(port))) return false
+  const sites = (headers['sec-fetch-site'] ?? []).flatMap((value) => value.split(','))
+  return !sites.some((site) => site.trim().toLowerCase() === 'cross-site')
+}
+
+/** Drops the headers by which a LAN client could pose as the main window, or as another address. */
+export function relayedHeaders(headers: IncomingHttpHeaders): IncomingHttpHeaders {
+  const claimsIdentity = (name: string) =>
+    name === DESKTOP_RENDERER_ACCESS_HEADER || name === 'forwarded' || name.startsWith('x-forwarded-')
+  return Object.fromEntries(Object.entries(headers).filter(([name]) => !claimsIdentity(name)))
+}
+
+/** The loopback server speaks plain HTTP, so it does not mark its cookies itself. */
+export function secureCookie(cookie: string): string {
+  const secure = cookie.split(';').some((part) => part.trim().toLowerCase() === 'secure')
+  return secure ? cookie : `${cookie}; Secure`
+}

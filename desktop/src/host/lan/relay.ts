@@ -1,0 +1,89 @@
+// Carries an admitted request or upgrade to the loopback server, streaming in both directions.
+import { request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http'
+import { connect } from 'node:net'
+import { type Duplex, pipeline } from 'node:stream'
+import { attempt } from '../../contracts/attempt.ts'
+import { DESKTOP_LOOPBACK_HOST } from '../../contracts/network-access.ts'
+import { answerText, refuseUpgrade, TEXT_CONTENT_TYPE } from '../http/answers.ts'
+import { relayedHeaders, secureCookie } from './edge-rules.ts'
+
+export interface RelayTarget {
+  readonly port: number
+  /** Told of every loopback connection, so that switching the edge off can cut it. */
+  track(socket: Duplex): void
+}
+
+export const RAW_REFUSAL_HEADERS = {
+  'Cache-Control': 'no-store',
+  'Content-Type': TEXT_CONTENT_TYPE,
+  'X-Content-Type-Options': 'nosniff',
+}
+
+export function relayRequest(request: IncomingMessage, response: ServerResponse, target: RelayTarget): void {
+  const fail = () => {
+    request.resume()
+    if (!response.headersSent) answerText(response, 502, 'bad gateway')
+    else if (!response.writableEnded) response.destroy()
+  }
+  // Node's client refuses by throwing some requests that its server has accepted.
+  const outgoing = attempt(() =>
+    httpRequest({
+      host: DESKTOP_LOOPBACK_HOST,
+      port: target.port,
+      method: request.method,
+      path: request.url,
+      headers: relayedHeaders(request.headers),
+      agent: false,
+    }),
+  )
+  if (!outgoing) {
+    fail()
+    return
+  }
+
+  outgoing.on('socket', target.track).on('error', fail)
+  outgoing.on('response', (answer) => {
+    const cookies = answer.headers['set-cookie']?.map(secureCookie)
+    response.writeHead(answer.statusCode ?? 502, {
+      ...answer.headers,
+      ...(cookies && { 'set-cookie': cookies }),
+    })
+    // An event stream may stay silent for long after its head.
+    response.flushHeaders()
+    pipeline(answer, response, () => {})
+  })
+  response.on('close', () => outgoing.destroy())
+  request.pipe(outgoing)
+}
+
+export function relayUpgrade(
+  request: IncomingMessage,
+  socket: Duplex,
+  head: Buffer,
+  target: RelayTarget,
+): void {
+  socket.pause()
+  const upstream = connect(target.port, DESKTOP_LOOPBACK_HOST)
+  target.track(upstream)
+  let connected = false
+
+  socket.on('error', () => upstream.destroy()).on('close', () => upstream.destroy())
+  upstream.on('error', () => {
+    if (connected) socket.destroy()
+    else refuseUpgrade(socket, 502, 'bad gateway', RAW_REFUSAL_HEADERS)
+  })
+  upstream.once('connect', () => {
+    connected = true
+    // Node read the head as Latin-1, so only that gives the same bytes back.
+    upstream.write(requestHead(request), 'latin1')
+    upstream.write(head)
+    socket.pipe(upstream).pipe(socket)
+  })
+}
+
+function requestHead({ method = 'GET', url = '/', httpVersion, headers }: IncomingMessage): string {
+  const lines = Object.entries(relayedHeaders(headers)).flatMap(([name, values = []]) =>
+    [values].flat().map((value) => `${name}: ${value}`),
+  )
+  return [`${method} ${url} HTTP/${httpVersion}`, ...lines, '', ''].join('\r\n')
+}

@@ -1,0 +1,26 @@
+// The first code that runs in the Host's child process.
+import { HOST_CALL_TIMEOUT_MS, type HostEnd } from '../channel/methods.ts'
+import { processPort } from '../channel/process-port.ts'
+import { HostRpc } from '../channel/rpc.ts'
+import { serveHost } from './serve-host.ts'
+
+const ORPHAN_DEADLINE_MS = 5000
+
+if (!process.send) throw new Error('Tovu Host must be started by the Desktop supervisor')
+
+// Both are pipes to the main process. Once that is gone, a last line must not cut the clean-up short.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
+
+const rpc: HostEnd = new HostRpc(processPort(process), HOST_CALL_TIMEOUT_MS)
+const stop = serveHost(rpc)
+
+function endAsOrphan(): void {
+  const exit = () => process.exit(0)
+  // Armed also when a stop is already under way: should that hang, nobody is left to kill us.
+  setTimeout(exit, ORPHAN_DEADLINE_MS).unref()
+  rpc.close()
+  stop().then(exit, exit)
+}
+
+if (process.connected) process.once('disconnect', endAsOrphan)
+else endAsOrphan()

@@ -1,0 +1,50 @@
+import type { Context } from '@tarnel-ai/korvel'
+import type { SettingsScope } from '@tarnel-ai/tovu-settings'
+import type { DesktopSettings } from '../../contracts/desktop-settings.ts'
+import { type DesktopNetworkExposure, desktopBrowserAccessEnabled } from '../../contracts/network-access.ts'
+import { logFailure } from '../log-failure.ts'
+import { nextTurnTask } from '../next-turn-task.ts'
+import type {} from '../services.ts'
+import { type Config, needsRestart } from './config.ts'
+
+/** Applies browser and LAN access as the settings change, and asks for a restart for what cannot be applied. */
+export function followDesktopSettings(
+  ctx: Context,
+  settings: SettingsScope<DesktopSettings>,
+  config: Config,
+) {
+  const { desktopRuntime: runtime, desktopBrowserAccess: browserAccess, desktopLanHttps: lanHttps } = ctx
+  const logTransitionFailure = logFailure(ctx, 'LAN HTTPS edge transition failed')
+
+  function applyAccess(browsers: boolean, exposure: DesktopNetworkExposure): void {
+    browserAccess.setOrdinaryBrowserEnabled(browsers)
+    lanHttps.setEnabled(browsers && exposure === 'lan').then(({ state, errorCode }) => {
+      if (state === 'failed')
+        ctx.logger.error(`tovu-plugin-desktop: LAN HTTPS edge failed to start (${errorCode ?? 'unknown'})`)
+    }, logTransitionFailure)
+  }
+
+  const restart = nextTurnTask(() => {
+    runtime.requestRestart().catch((cause: unknown) => {
+      ctx.logger.error('tovu-plugin-desktop: failed to restart after startup setting change')
+      ctx.logger.error(cause)
+    })
+  })
+
+  applyAccess(browserAccess.ordinaryBrowserEnabled, config.networkExposure)
+  const stopWatching = settings.watch((next) => {
+    // By the stored mode, not the running one: leaving compatibility mode shuts browsers out at once.
+    applyAccess(
+      desktopBrowserAccessEnabled(next.mode, next.openBrowser, next.networkExposure),
+      next.networkExposure,
+    )
+    if (needsRestart(next, config)) restart.schedule()
+    else restart.cancel()
+  })
+
+  return () => {
+    stopWatching()
+    restart.cancel()
+    lanHttps.stop().catch(logTransitionFailure)
+  }
+}

@@ -1,0 +1,1 @@
+export { DesktopWebServer, DesktopWebServer as default } from './host/web/server.ts'
