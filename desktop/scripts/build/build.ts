@@ -1,10 +1,12 @@
 // Builds the package into `lib`: every step, or only those named as arguments.
 import { runCommand } from '../command.ts'
-import { buildCommand, buildDeclarations, buildScripts } from './steps.ts'
+import { buildCommand, buildDeclarations, buildPages, buildPreloads, buildScripts } from './steps.ts'
 
 const STEPS: Record<string, () => Promise<void>> = {
   scripts: buildScripts,
   command: buildCommand,
+  preloads: buildPreloads,
+  pages: buildPages,
   types: buildDeclarations,
 }
 

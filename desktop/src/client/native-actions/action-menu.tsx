@@ -1,0 +1,59 @@
+import { type ComponentPropsWithoutRef, type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
+
+export interface ActionMenuProps {
+  readonly open: boolean
+  readonly toggle: ComponentPropsWithoutRef<'button'>
+  readonly children: ReactNode
+  onOpenChange(open: boolean): void
+}
+
+/** A button with a menu under it, which a press elsewhere or Escape closes. */
+export function ActionMenu({ open, toggle, onOpenChange, children }: ActionMenuProps) {
+  const anchor = useRef<HTMLDivElement>(null)
+  const button = useRef<HTMLButtonElement>(null)
+
+  useEffect(() => {
+    if (!open) return
+    const onPress = ({ target }: MouseEvent) => {
+      if (!(target instanceof Node && anchor.current?.contains(target))) onOpenChange(false)
+    }
+    const onKey = ({ key }: globalThis.KeyboardEvent) => {
+      if (key !== 'Escape') return
+      onOpenChange(false)
+      button.current?.focus()
+    }
+    document.addEventListener('mousedown', onPress)
+    document.addEventListener('keydown', onKey)
+    return () => {
+      document.removeEventListener('mousedown', onPress)
+      document.removeEventListener('keydown', onKey)
+    }
+  }, [open, onOpenChange])
+
+  function moveFocus(event: KeyboardEvent): void {
+    if (!open || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return
+    event.preventDefault()
+    const items = [...(anchor.current?.querySelectorAll<HTMLElement>('[role="menuitem"]') ?? [])]
+    const current = items.findIndex((item) => item.matches(':focus'))
+    items.at(event.key === 'ArrowDown' ? (current + 1) % items.length : Math.max(current, 0) - 1)?.focus()
+  }
+
+  return (
+    <div ref={anchor} className="tovuDesktopNativeActionMenuAnchor">
+      <button
+        ref={button}
+        type="button"
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={() => onOpenChange(!open)}
+        onKeyDown={moveFocus}
+        {...toggle}
+      />
+      {open && (
+        <div role="menu" className="tovuDesktopActionMenu" onKeyDown={moveFocus}>
+          {children}
+        </div>
+      )}
+    </div>
+  )
+}

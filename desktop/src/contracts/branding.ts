@@ -1,0 +1,15 @@
+export interface DesktopBranding {
+  /** The source's configuration version; 0 means never fetched. */
+  readonly version: number
+  /** Empty means the default's. */
+  readonly productName: string
+  readonly productNameEn?: string
+  readonly logoMarkSvg?: string
+  readonly logoSvg?: string
+}
+
+export const DEFAULT_DESKTOP_BRANDING: DesktopBranding = Object.freeze({
+  version: 0,
+  productName: 'Calvex智能体',
+  productNameEn: 'Calvex Agent',
+})

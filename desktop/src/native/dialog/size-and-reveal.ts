@@ -1,0 +1,54 @@
+import type { BrowserWindow } from 'electron'
+import type { DesktopDialogPresentation } from '../../contracts/desktop-dialog.ts'
+import { revealApplication } from '../windows/reveal.ts'
+import { desktopDialogPreferredHeight, desktopDialogSize } from './dialog-state.ts'
+
+/** How long a painted page may keep the user waiting for its size. */
+const REVEAL_FALLBACK_MS = 250
+
+/**
+ * Keeps the window as high as its page, and reveals it once it is painted at that height, so that it does
+ * not jump. The window's events come in any order. Call the result when the page has loaded.
+ */
+export function sizeAndReveal(window: BrowserWindow, presentation: DesktopDialogPresentation): () => void {
+  let loaded = false
+  let painted = false
+  let revealed = false
+  let target: number | undefined
+  let applied: number | undefined
+  let fallback: NodeJS.Timeout | undefined
+
+  function reveal(): void {
+    clearTimeout(fallback)
+    if (revealed || window.isDestroyed()) return
+    revealed = true
+    revealApplication(window)
+  }
+
+  function advance(): void {
+    if (!loaded || window.isDestroyed()) return
+    if (target !== undefined && target !== applied) {
+      // Never through the outer bounds: a macOS sheet reports them late, which would restore the old height.
+      window.setContentSize(desktopDialogSize(presentation).width, target, false)
+      applied = target
+    }
+    if (!painted) return
+    if (target === undefined) fallback ??= setTimeout(reveal, REVEAL_FALLBACK_MS)
+    else reveal()
+  }
+
+  window.webContents.on('preferred-size-changed', (_event, { height }) => {
+    if (!Number.isSafeInteger(height) || height <= 0) return
+    target = desktopDialogPreferredHeight(height, process.platform, presentation)
+    advance()
+  })
+  window.once('ready-to-show', () => {
+    painted = true
+    advance()
+  })
+  window.once('closed', () => clearTimeout(fallback))
+  return () => {
+    loaded = true
+    advance()
+  }
+}

@@ -1,0 +1,60 @@
+import { errorMessage } from '../../contracts/errors.ts'
+import type { LogError } from '../error-log.ts'
+import {
+  fitMainWindowBounds,
+  type MainWindowBounds,
+  type MainWindowStateStore,
+  sameMainWindowBounds,
+} from '../windows/main-window-state.ts'
+
+export const WINDOW_STATE_WRITE_DELAY_MS = 250
+
+interface MeasurableWindow {
+  isDestroyed(): boolean
+  getNormalBounds(): MainWindowBounds
+}
+
+/** Brings the window back where the user left it. Its failures are logged, and never cost the window. */
+export class BoundsKeeper {
+  readonly #store: MainWindowStateStore
+  readonly #logError: LogError
+  #saved: MainWindowBounds | undefined
+  #pending: NodeJS.Timeout | undefined
+
+  constructor(store: MainWindowStateStore, logError: LogError) {
+    this.#store = store
+    this.#logError = logError
+  }
+
+  restore(
+    minimum: Pick<MainWindowBounds, 'width' | 'height'>,
+    workAreaOf: (bounds: MainWindowBounds) => MainWindowBounds,
+  ): MainWindowBounds | undefined {
+    try {
+      this.#saved = this.#store.read()
+      return this.#saved && fitMainWindowBounds(this.#saved, workAreaOf(this.#saved), minimum)
+    } catch (cause) {
+      this.#logError(`failed to restore main-window state: ${errorMessage(cause)}`)
+      return undefined
+    }
+  }
+
+  /** A drag is a stream of moves; only where it ends is written. */
+  saveSoon(window: MeasurableWindow): void {
+    clearTimeout(this.#pending)
+    this.#pending = setTimeout(() => this.save(window), WINDOW_STATE_WRITE_DELAY_MS).unref()
+  }
+
+  save(window: MeasurableWindow): void {
+    clearTimeout(this.#pending)
+    if (window.isDestroyed()) return
+    const bounds = window.getNormalBounds()
+    if (this.#saved && sameMainWindowBounds(bounds, this.#saved)) return
+    try {
+      this.#store.write(bounds)
+      this.#saved = bounds
+    } catch (cause) {
+      this.#logError(`failed to save main-window state: ${errorMessage(cause)}`)
+    }
+  }
+}

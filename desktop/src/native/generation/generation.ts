@@ -1,0 +1,225 @@
+import {
+  BrowserWindow,
+  Menu,
+  type MenuItemConstructorOptions,
+  nativeTheme,
+  screen,
+  Tray,
+  type WebContents,
+} from 'electron'
+import { desktopError } from '../../contracts/errors.ts'
+import type { DesktopMenuAction } from '../../contracts/menu-actions.ts'
+import type { DesktopNotification, DesktopShellSpec } from '../../contracts/runtime.ts'
+import type { LogError } from '../error-log.ts'
+import { listen } from '../listen.ts'
+import { runMenuAction, toggleDeveloperTools } from '../menus/menu-actions.ts'
+import type { NativePlatformStrategy } from '../platform-strategy.ts'
+import { desktopWindowOptions } from '../windows/main-window-options.ts'
+import type { MainWindowStateStore } from '../windows/main-window-state.ts'
+import { SANDBOXED_PAGE } from '../windows/page-security.ts'
+import { authenticateRendererSession, installRendererAccessHeader } from './access-header.ts'
+import { BoundsKeeper } from './bounds-keeper.ts'
+import { CompatibilityShell, type CompatibilityShellActions } from './compatibility-shell.ts'
+import { loadIcon, prepareTrayIcon } from './icons.ts'
+import { installNavigationPolicy } from './navigation-policy.ts'
+import { watchPageFailures } from './page-failures.ts'
+import { WindowBehaviour } from './window-behaviour.ts'
+import { installZoomKeys } from './zoom-keys.ts'
+
+export interface NativeShellGenerationOptions {
+  readonly platform: NativePlatformStrategy
+  readonly spec: DesktopShellSpec
+  readonly bridgeScriptPath: string
+  readonly logError: LogError
+  readonly mainWindowState: MainWindowStateStore
+  readonly chromeActions: CompatibilityShellActions
+  /** The launcher's sign-in window. It is used where the mode allows, and outlives the generation. */
+  readonly residentWindow?: BrowserWindow
+  buildApplicationMenuItems(): MenuItemConstructorOptions[]
+  buildTrayTemplate(): MenuItemConstructorOptions[]
+  isQuitting(): boolean
+  stopRendererBootMonitoring(): void
+  abortRendererBootMonitoring(cause: unknown): void
+  failRendererBoot(error: string): void
+}
+
+interface Mounted {
+  readonly window: BrowserWindow
+  readonly behaviour: WindowBehaviour
+  /** Shows the product page: the content view's in an isolated mode, else the window's own. */
+  readonly renderer: WebContents
+  readonly compatibilityShell: CompatibilityShell | undefined
+}
+
+/** One product window and one tray, for one scheduled shell. */
+export class NativeShellGeneration {
+  readonly #options: NativeShellGenerationOptions
+  /** Undoes the mount, last step first. */
+  readonly #undo: (() => void)[] = []
+  #phase: 'created' | 'in-use' | 'released' = 'created'
+  #mounted: Mounted | undefined
+  #tray: Tray | undefined
+
+  constructor(options: NativeShellGenerationOptions) {
+    this.#options = options
+  }
+
+  /** The window while it lives; dialogs are modal to it. */
+  get window(): BrowserWindow | undefined {
+    return this.#live?.window
+  }
+
+  get #live(): Mounted | undefined {
+    return this.#mounted?.window.isDestroyed() ? undefined : this.#mounted
+  }
+
+  async mount(): Promise<void> {
+    if (this.#phase !== 'created') throw desktopError('native shell generation is already mounted')
+    this.#phase = 'in-use'
+    try {
+      this.#mounted = this.#buildWindow()
+      await this.#loadProductPage(this.#mounted)
+      // Last, so that no command can be chosen before there is a page.
+      this.#createTray()
+    } catch (cause) {
+      this.#options.abortRendererBootMonitoring(cause)
+      this.release()
+      throw cause
+    }
+  }
+
+  show(): void {
+    this.#live?.behaviour.reveal()
+  }
+
+  notifyAttention(notification: DesktopNotification): void {
+    this.#live?.behaviour.notifyAttention(notification)
+  }
+
+  refreshBranding(productName: string): void {
+    if (this.window) this.window.accessibleTitle = productName
+    this.#tray?.setToolTip(productName)
+  }
+
+  refreshTrayMenu(): void {
+    this.#mounted?.compatibilityShell?.refresh()
+    this.#tray?.setContextMenu(Menu.buildFromTemplate(this.#options.buildTrayTemplate()))
+  }
+
+  refreshThemeMaterial(): void {
+    if (this.window) this.#options.platform.refreshThemeMaterial(this.window, this.#options.spec.material)
+  }
+
+  reloadRenderer(): void {
+    this.#require('renderer reload requires').renderer.reloadIgnoringCache()
+  }
+
+  toggleDeveloperTools(): void {
+    const { renderer } = this.#require('Developer Tools require')
+    if (!renderer.isDestroyed()) toggleDeveloperTools(renderer)
+  }
+
+  runMenuAction(action: DesktopMenuAction): void {
+    const { window, renderer } = this.#require('application menu actions require')
+    if (renderer.isDestroyed()) return
+    const { spec, platform } = this.#options
+    runMenuAction(action, {
+      window,
+      renderer,
+      productName: spec.productName,
+      profilePath: platform.profilePath,
+    })
+  }
+
+  release(): void {
+    if (this.#phase === 'released') return
+    this.#phase = 'released'
+    this.#options.stopRendererBootMonitoring()
+    this.#mounted = undefined
+    this.#tray = undefined
+    for (const undo of this.#undo.splice(0).reverse()) undo()
+  }
+
+  #require(subject: string): Mounted {
+    if (!this.#live) throw desktopError(`${subject} a mounted window`)
+    return this.#live
+  }
+
+  #buildWindow(): Mounted {
+    const { platform: strategy, spec, bridgeScriptPath, chromeActions, isQuitting } = this.#options
+    const { platform } = strategy
+    const isolated = spec.mode !== 'advanced' && platform !== 'linux'
+    const bounds = new BoundsKeeper(this.#options.mainWindowState, this.#options.logError)
+    const window = this.#obtainWindow(isolated, bounds)
+
+    window.accessibleTitle = spec.windowTitle
+    strategy.configureWindow(window)
+    strategy.refreshThemeMaterial(window, spec.material)
+    if (platform === 'win32') {
+      // An application menu older than the window would paint inside it.
+      window.setAutoHideMenuBar(true)
+      window.setMenuBarVisibility(false)
+    }
+
+    const compatibilityShell = isolated
+      ? new CompatibilityShell(window, spec, platform, bridgeScriptPath, chromeActions)
+      : undefined
+    this.#undo.push(() => compatibilityShell?.dispose())
+    const behaviour = new WindowBehaviour(window, { platform, bounds, isQuitting, show: () => this.show() })
+    this.#undo.push(() => behaviour.dispose())
+    return {
+      window,
+      behaviour,
+      compatibilityShell,
+      renderer: compatibilityShell?.content ?? window.webContents,
+    }
+  }
+
+  #obtainWindow(isolated: boolean, bounds: BoundsKeeper): BrowserWindow {
+    const { platform: strategy, spec, bridgeScriptPath, residentWindow } = this.#options
+    const icon = loadIcon('application', spec.iconPath)
+    strategy.configureApplication(icon, spec.productName, this.#options.buildApplicationMenuItems())
+    if (strategy.platform !== 'linux') nativeTheme.themeSource = spec.readThemeSource()
+    const minimum = { width: spec.minWidth, height: spec.minHeight }
+    const restored = bounds.restore(minimum, (saved) => screen.getDisplayMatching(saved).workArea)
+    if (residentWindow && !isolated) return residentWindow
+
+    const window = new BrowserWindow({
+      ...desktopWindowOptions(spec, icon, strategy.platform, bridgeScriptPath),
+      // The window's own document stays empty then, and gets neither the bridge nor the page's storage.
+      ...(isolated
+        ? { webPreferences: { ...SANDBOXED_PAGE, partition: 'tovu-desktop-compatibility-host' } }
+        : {}),
+      ...restored,
+    })
+    this.#undo.push(() => {
+      if (!window.isDestroyed()) window.destroy()
+    })
+    return window
+  }
+
+  async #loadProductPage({ behaviour, renderer, compatibilityShell }: Mounted): Promise<void> {
+    const { spec, logError, failRendererBoot } = this.#options
+    const { origin } = new URL(spec.url)
+    this.#undo.push(installNavigationPolicy(renderer, origin, logError))
+    for (const page of compatibilityShell ? [renderer, compatibilityShell.chrome] : [renderer]) {
+      this.#undo.push(installZoomKeys(page, renderer), watchPageFailures(page, logError, failRendererBoot))
+    }
+
+    await compatibilityShell?.load()
+    await authenticateRendererSession(renderer, spec)
+    this.#undo.push(installRendererAccessHeader(renderer, origin, spec.rendererAccessHeader))
+    behaviour.revealAtStartup()
+    await renderer.loadURL(spec.url)
+    if (compatibilityShell) renderer.focus()
+  }
+
+  #createTray(): void {
+    const { spec, platform } = this.#options
+    const tray = new Tray(prepareTrayIcon(spec.trayIcons, platform.platform))
+    this.#tray = tray
+    this.#undo.push(() => tray.destroy(), listen(tray, { click: () => this.show() }))
+    tray.setToolTip(spec.productName)
+    this.refreshTrayMenu()
+  }
+}

@@ -1,0 +1,371 @@
+import { app, type BrowserWindow, dialog, nativeTheme, shell } from 'electron'
+import { desktopProductVersion, outputPath } from '../base/package-paths.ts'
+import { desktopError, errorMessage } from '../contracts/errors.ts'
+import { type DesktopLocale, desktopLocaleFromLanguageTag } from '../contracts/locale.ts'
+import type { DesktopLogger } from '../contracts/logging.ts'
+import type { DesktopMenuAction } from '../contracts/menu-actions.ts'
+import type { DesktopPlatform, DesktopThemeSource } from '../contracts/presentation.ts'
+import type {
+  DesktopNotification,
+  DesktopProfileCreateRequest,
+  DesktopRuntime,
+  DesktopShellSpec,
+  DesktopTerminalSpec,
+  DesktopTrayItem,
+  DesktopTrayItemRegistration,
+  DesktopUpdateAdapter,
+  RendererBootReport,
+  SwitchUserSession,
+} from '../contracts/runtime.ts'
+import { shareInFlight } from '../contracts/single-run.ts'
+import type { DesktopInstallationId } from '../contracts/updates.ts'
+import type { WindowsVolumeQuery } from '../diagnostics/volumes/query.ts'
+import { performDiagnosticExport } from './diagnostics-export.ts'
+import { showDesktopMessageBox } from './dialog/dialog-window.ts'
+import { askAboutFailedPlugins, askToConfirm, type RuntimeSurface } from './dialog/runtime-dialogs.ts'
+import { errorLog } from './error-log.ts'
+import type { CompatibilityShellActions } from './generation/compatibility-shell.ts'
+import { NativeShellGeneration } from './generation/generation.ts'
+import { RendererBootMonitor } from './health/boot-monitor.ts'
+import type {
+  DesktopRendererHealthGateOptions,
+  FailedBootReport,
+  RendererHealthFailureReason,
+  RendererHealthVerdict,
+} from './health/gate.ts'
+import { TrayRegistry } from './menus/tray-registry.ts'
+import { type NativePlatformStrategy, nativePlatformStrategy } from './platform-strategy.ts'
+import { launchTerminal } from './terminal-launch.ts'
+import { type DesktopRestartKind, desktopRestartConfirmationCopy } from './texts/confirmation-texts.ts'
+import { createUpdateAdapter } from './update-adapter.ts'
+import { FileMainWindowStateStore, type MainWindowStateStore } from './windows/main-window-state.ts'
+import { windowsBuildNumber } from './windows-build.ts'
+import { NativeWorkspaceAdmission } from './workspace-admission.ts'
+
+const PRODUCT_VERSION = desktopProductVersion()
+
+export interface NativeDesktopRuntimeOptions {
+  /** The launcher's relaunch; a normal one without a target. */
+  restart(target?: 'recovery' | 'safe-mode'): Promise<void>
+  /** The launcher's own quit, for when the Host can no longer carry the request. */
+  requestQuit(code: number): void | Promise<void>
+  /** Hears the start's boot verdict. `true` means that the launcher deals with a failed one itself. */
+  onRendererBoot?(report: RendererBootReport): boolean | undefined
+  readonly logger?: DesktopLogger
+  readonly workspaceVolumeQuery?: WindowsVolumeQuery
+  readonly mainWindowState?: MainWindowStateStore
+  readonly installationId?: DesktopInstallationId
+}
+
+type SwitchUser = (session?: SwitchUserSession) => Promise<void>
+
+/** The native shell of one start. It may be built before the platform is ready. */
+export class NativeDesktopRuntime implements DesktopRuntime {
+  readonly platform: DesktopPlatform
+  readonly windowsBuild: number | undefined
+  readonly updates: DesktopUpdateAdapter
+
+  readonly #options: NativeDesktopRuntimeOptions
+  readonly #strategy: NativePlatformStrategy
+  readonly #surface: RuntimeSurface
+  readonly #trayItems: TrayRegistry
+  readonly #boot: RendererBootMonitor
+  readonly #workspaces: NativeWorkspaceAdmission
+
+  #locale: DesktopLocale = 'en'
+  #quitting = false
+  #spec: DesktopShellSpec | undefined
+  #mountTask: Promise<void> | undefined
+  #generation: NativeShellGeneration | undefined
+  #terminal: DesktopTerminalSpec | undefined
+  #residentWindow: BrowserWindow | undefined
+  #switchUser: SwitchUser | undefined
+
+  constructor(options: NativeDesktopRuntimeOptions) {
+    this.#options = options
+    this.#strategy = nativePlatformStrategy(process.platform, options.logger)
+    this.platform = this.#strategy.platform
+    this.windowsBuild = this.platform === 'win32' ? windowsBuildNumber() : undefined
+
+    const logError = errorLog(options.logger)
+    this.#surface = {
+      logError,
+      locale: () => this.#locale,
+      showMessageBox: (box) => showDesktopMessageBox(box, this.#generation?.window),
+    }
+    this.#trayItems = new TrayRegistry(() => this.#rebuildMenus(), logError)
+    this.#boot = new RendererBootMonitor({
+      logError,
+      onRendererBoot: options.onRendererBoot,
+      offerPluginRecovery: (report) => this.#offerPluginRecovery(report),
+    })
+    this.#workspaces = new NativeWorkspaceAdmission({
+      ...this.#surface,
+      platform: this.platform,
+      canPickDirectory: this.#strategy.canPickDirectory,
+      volumeQuery: options.workspaceVolumeQuery,
+      showOpenDialog: (chooser) => {
+        const parent = this.#generation?.window
+        return parent ? dialog.showOpenDialog(parent, chooser) : dialog.showOpenDialog(chooser)
+      },
+    })
+    this.updates = createUpdateAdapter({
+      platform: this.#strategy,
+      currentVersion: PRODUCT_VERSION,
+      installationId: options.installationId,
+      show: () => this.show(),
+    })
+  }
+
+  // The window generation
+
+  schedule(spec: DesktopShellSpec): () => Promise<void> {
+    if (this.#spec) throw desktopError('a native shell generation is already registered')
+    const { themeSource } = nativeTheme
+    this.#spec = spec
+    let disposed = false
+    return async () => {
+      if (disposed) return
+      disposed = true
+      try {
+        await this.#mountTask
+      } finally {
+        this.#generation?.release()
+        this.#generation = undefined
+        this.#mountTask = undefined
+        this.#spec = undefined
+        if (this.platform !== 'linux') nativeTheme.themeSource = themeSource
+      }
+    }
+  }
+
+  mountScheduled(): Promise<void> {
+    if (!this.#spec) return Promise.reject(desktopError('the Korvel shell plugin did not register a window'))
+    this.#mountTask ??= this.#mount(this.#spec)
+    return this.#mountTask
+  }
+
+  show(): void {
+    this.#generation?.show()
+  }
+
+  notifyAttention(notification: DesktopNotification): void {
+    this.#generation?.notifyAttention(notification)
+  }
+
+  refreshBranding(productName: string): void {
+    this.#generation?.refreshBranding(productName)
+  }
+
+  reloadRenderer(): void {
+    this.#requireGeneration('renderer reload requires').reloadRenderer()
+  }
+
+  toggleDeveloperTools(): void {
+    this.#requireGeneration('Developer Tools require').toggleDeveloperTools()
+  }
+
+  runMenuAction(action: DesktopMenuAction): void {
+    this.#requireGeneration('application menu actions require').runMenuAction(action)
+  }
+
+  adoptResidentMainWindow(window: BrowserWindow): void {
+    if (this.#residentWindow) throw desktopError('a resident main window is already adopted')
+    this.#residentWindow = window
+  }
+
+  async #mount(spec: DesktopShellSpec): Promise<void> {
+    this.setLocalePreference(spec.readLocalePreference())
+    const trayCommands = { show: () => this.show(), quit: () => this.#quit(spec, 0) }
+    this.#generation = new NativeShellGeneration({
+      platform: this.#strategy,
+      spec,
+      bridgeScriptPath: outputPath('preload.cjs'),
+      logError: this.#surface.logError,
+      mainWindowState: this.#options.mainWindowState ?? new FileMainWindowStateStore(app.getPath('userData')),
+      chromeActions: this.#chromeActions(),
+      residentWindow: this.#residentWindow,
+      buildApplicationMenuItems: () => this.#trayItems.buildApplicationMenuItems(),
+      buildTrayTemplate: () =>
+        this.#trayItems.buildTrayTemplate(this.#locale, spec.productName, trayCommands),
+      isQuitting: () => this.#quitting,
+      stopRendererBootMonitoring: () => this.stopRendererBootMonitoring(),
+      abortRendererBootMonitoring: (cause) => this.#boot.gate?.stop(cause),
+      failRendererBoot: (error) => this.#boot.gate?.fail('renderer-failed', error),
+    })
+    try {
+      await this.#generation.mount()
+    } catch (cause) {
+      this.#generation = undefined
+      throw cause
+    }
+    this.#boot.gate?.acceptNativeMount()
+  }
+
+  #chromeActions(): CompatibilityShellActions {
+    return {
+      version: PRODUCT_VERSION,
+      locale: () => this.#locale,
+      openTerminal: () => this.openTerminal(),
+      restart: () => this.requestRestart(),
+      restartToRecovery: () => this.requestRecoveryRestart(),
+      reload: () => this.reloadRenderer(),
+      developerTools: () => this.toggleDeveloperTools(),
+      checkForUpdates: async () => {
+        if (!(await this.#trayItems.invokeUpdateCheck()))
+          throw new Error('Desktop update check is unavailable')
+      },
+    }
+  }
+
+  #requireGeneration(subject: string): NativeShellGeneration {
+    if (!this.#generation) throw desktopError(`${subject} an active shell generation`)
+    return this.#generation
+  }
+
+  // Language, theme and menus
+
+  get locale(): DesktopLocale {
+    return this.#locale
+  }
+
+  setLocalePreference(preference: DesktopLocale | undefined): void {
+    const locale = preference ?? desktopLocaleFromLanguageTag(app.getLocale())
+    if (locale === this.#locale) return
+    this.#locale = locale
+    this.#rebuildMenus()
+  }
+
+  setThemeSource(source: DesktopThemeSource): void {
+    if (this.platform === 'linux' || !this.#generation) return
+    nativeTheme.themeSource = source
+    // A Mica backdrop keeps the previous palette until it is applied again.
+    this.#generation.refreshThemeMaterial()
+  }
+
+  registerTrayItem(item: DesktopTrayItem): DesktopTrayItemRegistration {
+    return this.#trayItems.register(item)
+  }
+
+  configureProfileDirectory(directory: string): void {
+    this.#strategy.configureProfileDirectory(directory)
+    this.#strategy.refreshApplicationMenu(this.#trayItems.buildApplicationMenuItems())
+  }
+
+  #rebuildMenus(): void {
+    this.#generation?.refreshTrayMenu()
+    this.#strategy.refreshApplicationMenu(this.#trayItems.buildApplicationMenuItems())
+  }
+
+  // Tools
+
+  configureTerminal(spec: DesktopTerminalSpec): void {
+    if (this.#terminal) throw desktopError('terminal profile is already configured')
+    this.#terminal = { ...spec }
+  }
+
+  openTerminal(): void {
+    launchTerminal(this.#surface, this.#terminal)
+  }
+
+  readonly exportDiagnostics = shareInFlight(() => performDiagnosticExport(this.#surface, PRODUCT_VERSION))
+
+  pickDirectory(): Promise<string | null> {
+    return this.#workspaces.pickDirectory()
+  }
+
+  validateDirectory(path: string): Promise<boolean> {
+    return this.#workspaces.validateDirectory(path)
+  }
+
+  openPath(path: string): Promise<string> {
+    return shell.openPath(path)
+  }
+
+  openProfileCreateWindow(request: DesktopProfileCreateRequest): void {
+    this.#surface.logError('the profile-create window is unavailable')
+    request.onCancel?.()
+  }
+
+  // The health of the first renderer boot
+
+  beginRendererBootMonitoring(
+    options: DesktopRendererHealthGateOptions,
+    timeoutMs?: number,
+  ): Promise<RendererHealthVerdict> {
+    return this.#boot.begin(options, timeoutMs)
+  }
+
+  get rendererBootFailureReason(): RendererHealthFailureReason | undefined {
+    return this.#boot.gate?.failureReason
+  }
+
+  reportRendererBoot(report: RendererBootReport): void {
+    this.#boot.gate?.report(report)
+  }
+
+  stopRendererBootMonitoring(): void {
+    this.#boot.gate?.stop()
+  }
+
+  cancelRendererBootForSwitch(): void {
+    this.#boot.cancelForSwitch()
+  }
+
+  async #offerPluginRecovery(report: FailedBootReport): Promise<void> {
+    const choice = await askAboutFailedPlugins(this.#surface, report)
+    if (choice === 'terminal') this.openTerminal()
+    if (choice === 'restart') await this.requestRestart()
+  }
+
+  // Ending the start
+
+  requestRestart(): Promise<void> {
+    return this.#requestRestart('normal')
+  }
+
+  requestRecoveryRestart(): Promise<void> {
+    return this.#requestRestart('recovery')
+  }
+
+  requestSafeModeRestart(): Promise<void> {
+    return this.#requestRestart('safe-mode')
+  }
+
+  bindSwitchUser(handler: SwitchUser): void {
+    this.#switchUser = handler
+  }
+
+  async switchUser(session?: SwitchUserSession): Promise<void> {
+    if (!this.#switchUser) throw desktopError('in-place user switching is unavailable in this boot mode')
+    await this.#switchUser(session)
+  }
+
+  prepareToQuit(): void {
+    this.#quitting = true
+    this.stopRendererBootMonitoring()
+  }
+
+  async #requestRestart(kind: DesktopRestartKind): Promise<void> {
+    if (!this.#quitting) await this.#confirmAndRestart(kind)
+  }
+
+  /** One confirmation at a time, whatever the kinds; the first request's kind wins. */
+  readonly #confirmAndRestart = shareInFlight(async (kind: DesktopRestartKind) => {
+    if (await askToConfirm(this.#surface, 'question', desktopRestartConfirmationCopy(this.#locale, kind))) {
+      await this.#options.restart(kind === 'normal' ? undefined : kind)
+    }
+  })
+
+  /** The request travels through the Host. After a Host crash the user must still be able to quit. */
+  async #quit(spec: DesktopShellSpec, code: number): Promise<void> {
+    try {
+      await spec.requestQuit(code)
+    } catch (cause) {
+      // A shutdown under way cuts off the answer too, and would take a second request as "force".
+      if (this.#spec !== spec) return
+      this.#surface.logError(`the Host could not pass on the quit request: ${errorMessage(cause)}`)
+      await this.#options.requestQuit(code)
+    }
+  }
+}

@@ -1,0 +1,73 @@
+// The one way to make a window for a local page, load the page, hear its answers and send it news.
+import { pathToFileURL } from 'node:url'
+import { BrowserWindow, type BrowserWindowConstructorOptions, type Event } from 'electron'
+import { outputPath } from '../../base/package-paths.ts'
+import { listen, refuse } from '../listen.ts'
+import { SANDBOXED_PAGE } from './page-security.ts'
+
+export interface DesktopLocalWindowOptions extends Omit<BrowserWindowConstructorOptions, 'webPreferences'> {
+  readonly partition: string
+  /** Whether the page reports its preferred size, for a window that follows its content. */
+  readonly preferredSizeMode?: boolean
+}
+
+/** Without a colon the name can never select a persistent partition. */
+const LOCAL_PARTITION = /^tovu-[a-z0-9-]+$/
+
+export function createDesktopLocalWindow(options: DesktopLocalWindowOptions): BrowserWindow {
+  const { partition, preferredSizeMode, ...windowOptions } = options
+  if (!LOCAL_PARTITION.test(partition)) {
+    throw new TypeError(
+      'tovu-plugin-desktop: local window partition must be a dedicated in-memory tovu-* partition',
+    )
+  }
+  const window = new BrowserWindow({
+    ...windowOptions,
+    webPreferences: {
+      ...SANDBOXED_PAGE,
+      nodeIntegrationInSubFrames: false,
+      webviewTag: false,
+      spellcheck: false,
+      ...(preferredSizeMode === undefined ? {} : { enablePreferredSizeMode: preferredSizeMode }),
+      partition,
+    },
+  })
+  window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
+  window.webContents.on('will-attach-webview', refuse)
+  return window
+}
+
+export function localPageUrl(page: string, query: Record<string, string> = {}): string {
+  const url = pathToFileURL(outputPath('native-ui', `${page}.html`))
+  url.search = new URLSearchParams(query).toString()
+  return url.href
+}
+
+export function loadLocalPage(
+  window: BrowserWindow,
+  page: string,
+  query: Record<string, string> = {},
+): Promise<void> {
+  return window.loadURL(localPageUrl(page, query))
+}
+
+/** Cancels every navigation, so that the page never leaves its document, and reports where it wanted to go. */
+export function onPageAnswer(window: BrowserWindow, listener: (address: string) => void): () => void {
+  const intercept = (event: Event<{ url: string }>) => {
+    event.preventDefault()
+    listener(event.url)
+  }
+  return listen(window.webContents, { 'will-navigate': intercept, 'will-redirect': intercept })
+}
+
+/** Best effort: the window may close at any moment, and nothing depends on the page having heard. */
+export function dispatchPageEvent(
+  window: BrowserWindow,
+  name: string,
+  detail: unknown,
+  userGesture = false,
+): void {
+  if (window.isDestroyed()) return
+  const event = `new CustomEvent(${JSON.stringify(name)}, { detail: ${JSON.stringify(detail)} })`
+  window.webContents.executeJavaScript(`window.dispatchEvent(${event})`, userGesture).catch(() => {})
+}
