@@ -1,12 +1,22 @@
 // Builds the package into `lib`: every step, or only those named as arguments.
 import { runCommand } from '../command.ts'
-import { buildCommand, buildDeclarations, buildPages, buildPreloads, buildScripts } from './steps.ts'
+import {
+  buildClient,
+  buildCommand,
+  buildDeclarations,
+  buildPages,
+  buildPreloads,
+  buildScripts,
+} from './steps.ts'
+import { buildShellVendor } from './vendor/build.ts'
 
 const STEPS: Record<string, () => Promise<void>> = {
   scripts: buildScripts,
   command: buildCommand,
   preloads: buildPreloads,
   pages: buildPages,
+  client: buildClient,
+  vendor: buildShellVendor,
   types: buildDeclarations,
 }
 

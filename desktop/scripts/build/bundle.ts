@@ -18,13 +18,23 @@ export async function bundle(options: Bundle, folder = 'lib'): Promise<void> {
     write: false,
     output: { dir, sourcemap: true, ...options.output },
   })
-  for (const file of output) {
-    const path = join(dir, file.fileName)
-    const content = Buffer.from(file.type === 'chunk' ? file.code : file.source)
-    if (existsSync(path) && content.equals(readFileSync(path))) continue
-    const mode = content.toString('utf8', 0, 2) === '#!' ? 0o755 : 0o644
-    replaceFile(path, content, { mode, directoryMode: 0o755 })
-  }
+  for (const file of output)
+    writeOutput(join(dir, file.fileName), file.type === 'chunk' ? file.code : file.source)
+}
+
+export function writeOutput(path: string, source: string | Uint8Array): void {
+  const content = Buffer.from(source)
+  if (existsSync(path) && content.equals(readFileSync(path))) return
+  const mode = content.toString('utf8', 0, 2) === '#!' ? 0o755 : 0o644
+  replaceFile(path, content, { mode, directoryMode: 0o755 })
+}
+
+/** What all code for the Web client's page is compiled with. */
+export const PAGE_BUNDLE: BuildOptions = {
+  platform: 'browser',
+  transform: { target: 'es2022', jsx: 'react-jsx', define: { 'process.env.NODE_ENV': '"production"' } },
+  // Libraries mark their modules "use client", which means nothing here.
+  onLog: (level, log, report) => log.code === 'MODULE_LEVEL_DIRECTIVE' || report(level, log),
 }
 
 /** A client plugin: one classic script that registers itself with the Web client's module loader. */
@@ -35,14 +45,12 @@ export function clientBundle(
   external: (id: string) => boolean,
 ): Bundle {
   return {
+    ...PAGE_BUNDLE,
     cwd,
     input: { client: entry },
-    platform: 'browser',
     external,
     plugins: [inlineStyles()],
-    transform: { target: 'es2022', jsx: 'react-jsx', define: { 'process.env.NODE_ENV': '"production"' } },
-    // Libraries mark their modules "use client", which means nothing here.
-    onLog: (level, log, report) => log.code === 'MODULE_LEVEL_DIRECTIVE' || report(level, log),
+    moduleTypes: { '.png': 'dataurl' },
     output: {
       format: 'cjs',
       exports: 'named',

@@ -4,17 +4,10 @@ import { runTool } from '../command.ts'
 import { OUTPUT_ROOT, PACKAGE_ROOT } from '../package-root.ts'
 import { type Bundle, bundle, clientBundle, isPackageImport, withoutElectron } from './bundle.ts'
 import { MAIN_PROCESS_ENTRIES, NATIVE_PAGES, PRELOAD_ENTRIES, SCRIPT_MODE_ENTRIES } from './entries.ts'
+import { KIT_MODULES, SEED_MODULES } from './vendor/modules.ts'
 
 /** Asked of the page's module loader, so that every plugin shares one instance of each. */
-const CLIENT_IMPORTS = new Set([
-  'react',
-  'react/jsx-runtime',
-  'react-dom',
-  'react-dom/client',
-  'antd',
-  '@ant-design/cssinjs',
-  '@ant-design/icons',
-])
+const CLIENT_IMPORTS = new Set([...SEED_MODULES, ...Object.keys(KIT_MODULES)])
 
 const source = (path: string) => join(PACKAGE_ROOT, 'src', path)
 
@@ -85,7 +78,7 @@ export async function buildPages(): Promise<void> {
 export async function buildDeclarations(): Promise<void> {
   const emit = ['--noEmit', 'false', '--declaration', '--emitDeclarationOnly', '--noCheck']
   const layout = ['--rootDir', source('.'), '--outDir', join(OUTPUT_ROOT, 'types')]
-  for (const project of [PACKAGE_ROOT]) {
+  for (const project of [PACKAGE_ROOT, source('client')]) {
     await runTool('typescript', 'tsc', ['--project', project, ...emit, ...layout])
   }
 }
