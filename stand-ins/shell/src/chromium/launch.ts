@@ -20,6 +20,9 @@ const DISABLED_FEATURES = [
   'MediaRouter',
   'OptimizationHints',
   'Translate',
+  // An address bar's suggestions, which cost seconds of processor time for every window.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
 ]
 
 const FLAGS = [

@@ -35,3 +35,9 @@ export function observePage(send: Send, reportsSize: boolean, onDisplay: boolean
     }).observe(document.documentElement)
   })
 }
+
+/** A refused `window.open` gives the page nothing. Without an opener, Chromium also holds its request back. */
+export function detachOpenedWindows(): void {
+  const open = window.open.bind(window)
+  window.open = (url, target) => open(url, target, 'noopener')
+}

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { HAS_DISPLAY } from '../process/environment.ts'
 import { connectWorlds } from './context-bridge.ts'
 import { BINDING, RECEIVER, WORLD } from './messages.ts'
-import { observePage } from './observer.ts'
+import { detachOpenedWindows, observePage } from './observer.ts'
 import { runPreload } from './preload.ts'
 
 export interface ScriptOptions {
@@ -19,14 +19,15 @@ export function pageScripts({
 }: ScriptOptions): { source: string; worldName?: string }[] {
   const send = `(message) => ${BINDING}(JSON.stringify(message))`
   const observer = { worldName: WORLD, source: `(${observePage})(${send}, ${reportsSize}, ${HAS_DISPLAY})` }
-  if (preload === undefined) return [observer]
+  const always = [observer, { source: `(${detachOpenedWindows})()` }]
+  if (preload === undefined) return always
 
   const [toPage, toBridge] = [randomUUID(), randomUUID()]
   const connect = (incoming: string, outgoing: string) => `(${connectWorlds})('${incoming}', '${outgoing}')`
   const script = `function (require, process, module, exports) {\n${preload}\n}`
   const run = `(${runPreload})(${script}, ${send}, ${connect(toBridge, toPage)}, '${process.platform}')`
   return [
-    observer,
+    ...always,
     { source: `if (window === top) ${connect(toPage, toBridge)}` },
     { worldName: WORLD, source: `if (window === top) globalThis.${RECEIVER} = ${run}` },
   ]
