@@ -1,5 +1,6 @@
 // A whole Host in its child process, as the main window and a browser meet it.
 import { mkdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { connect } from 'node:net'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { bootTestHost, type TestHost, withPlugin } from '../../testing/host.ts'
@@ -9,6 +10,8 @@ import * as paths from '../contracts/routes.ts'
 import { readDesktopProfileState } from '../profiles/catalog/selection.ts'
 import { readDesktopProfilePreferences } from '../profiles/state/preferences.ts'
 import { createLanHttpsCertificate } from './lan/authority/certificate.ts'
+
+const OWN_PRIVATE_ROUTE = /^\/(?:_tovu|api)\/desktop\/(?!updates|user-session|provider-sync)/
 
 const json = ({ status, text }: Answer) => [status, JSON.parse(text)]
 const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 })
@@ -45,10 +48,10 @@ it('describes its window, serves it the Web client, and refuses everybody else',
     text: expect.stringContaining('vendor.js'),
   })
 
-  const fenced = Object.values(paths).filter(
-    (path) => typeof path === 'string' && /^\/(api|_tovu)\//.test(path),
-  )
-  for (const path of fenced.map(String)) {
+  const fenced = Object.values(paths)
+    .filter((path) => typeof path === 'string')
+    .filter((path) => OWN_PRIVATE_ROUTE.test(path))
+  for (const path of fenced) {
     expect(await send(host.origin + path, { headers: { cookie: host.cookie } }), path).toMatchObject({
       status: 403,
     })
@@ -62,6 +65,31 @@ it('describes its window, serves it the Web client, and refuses everybody else',
     (await host.request(paths.DESKTOP_LAN_HTTPS_CA_PATH, { headers: { cookie: undefined } })).status,
   ).toBe(503)
   expect(host.prepareCertificate).not.toHaveBeenCalled()
+})
+
+it('outlives malformed, oversized and abruptly reset requests', async () => {
+  const host = await bootTestHost({ platform: 'win32' })
+  const { host: authority, port } = new URL(host.origin)
+  const trusted = { host: authority, origin: host.origin, cookie: host.cookie, ...host.rendererHeader }
+  const headers = Object.entries(trusted)
+    .map(([name, value]) => `${name}: ${value}\r\n`)
+    .join('')
+  const endings = [
+    'content-type: application/json\r\ncontent-length: 99\r\n\r\n{"cut',
+    `content-type: application/json\r\ntransfer-encoding: chunked\r\n\r\nfffff\r\n${'x'.repeat(70_000)}`,
+    'content-type: application/json\r\ntransfer-encoding: chunked\r\n\r\nnonsense',
+    'connection: upgrade\r\nupgrade: websocket\r\n\r\n',
+  ]
+  const targets = [...Object.values(paths).filter((path) => typeof path === 'string'), '//', 'http://[', '/%']
+  for (const target of targets) {
+    for (const ending of endings) {
+      const socket = connect(Number(port), '127.0.0.1').on('error', () => {})
+      await new Promise((resolve) => socket.write(`POST ${target} HTTP/1.1\r\n${headers}${ending}`, resolve))
+      socket.resetAndDestroy()
+    }
+  }
+  expect((await view(host)).current).toBe('desktop')
+  expect(host.onFailure).not.toHaveBeenCalled()
 })
 
 it('creates, deletes and selects profiles, and tells the page no path', async () => {

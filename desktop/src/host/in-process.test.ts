@@ -63,6 +63,20 @@ it('makes one restart request of many, and none once the generation has ended', 
   expect(() => actions.openTerminal()).toThrow('desktopActions service disposed')
 })
 
+it('asks for a restart only while a start-up setting differs from the one that runs', async () => {
+  const { root, runtime } = await bootInProcess()
+  const restartsAfter = async (patch: object) => {
+    await root.settings.update('tovu-desktop', patch)
+    await nextTurn()
+    await nextTurn()
+    return runtime.requestRestart.mock.calls.length
+  }
+  expect(await restartsAfter({ logLevel: 'warn', openBrowser: true })).toBe(0)
+  expect(await restartsAfter({ port: 43189 })).toBe(1)
+  expect(await restartsAfter({ port: 0 })).toBe(1)
+  expect(await restartsAfter({ windowsMaterial: 'mica' })).toBe(2)
+})
+
 it('only reminds of the launcher in an ordinary boot of the framework', () => {
   const stderr = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
   onTestFinished(() => stderr.mockRestore())

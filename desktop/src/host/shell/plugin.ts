@@ -3,6 +3,7 @@ import type { Context } from '@tarnel-ai/korvel'
 import { DESKTOP_SETTINGS_NAMESPACE } from '../../contracts/desktop-settings.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { desktopWebServerHost } from '../../contracts/network-access.ts'
+import { installThinkingLanguagePrompt } from '../../extensions/thinking-language.ts'
 import { applySharedVendorBundles } from '../routes/shared-vendor.ts'
 import { forwardAppearance } from './appearance.ts'
 import { type Config, DesktopSettingsSchema, validateDesktopSettings } from './config.ts'
@@ -47,6 +48,7 @@ export function apply(ctx: Context, config: Config): void {
     'tovu-plugin-desktop: live browser access and restart-applied native settings',
   )
   forwardAppearance(ctx, runtime)
+  installThinkingLanguagePrompt(ctx)
 
   // Only scheduled: the window is mounted once the whole generation has booted.
   ctx.effect(
