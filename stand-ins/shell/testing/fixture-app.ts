@@ -33,7 +33,7 @@ export async function startFixture(context: TestContext, options: ShellOptions =
   return { shell, home, main, lines: () => shell.output().trim().split('\n') }
 }
 
-/** Opens window 1 on the address, or on the fixture's page, and prints its events. */
+/** Opens a window on the address, or on the fixture's page, and prints its events. */
 export function openWindow(
   { main }: FixtureApp,
   url?: string,

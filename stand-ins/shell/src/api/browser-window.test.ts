@@ -74,4 +74,7 @@ test('on a display, regains the page of a window that the user closed', async (c
   await app.main(({ BrowserWindow }) => BrowserWindow.fromId(1)?.show())
   await app.shell.window('page.html')
   expect(await app.shell.eval(1, 'state')).toBe('a b&c')
+
+  await openWindow(app, undefined, { width: 480, height: 200, webPreferences: { partition: 'dialog' } })
+  await expect.poll(() => app.shell.eval(2, '[innerWidth, innerHeight]'), PATIENTLY).toEqual([480, 200])
 })

@@ -3,13 +3,17 @@ import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { Duplex } from 'node:stream'
+import type { Protocol } from '#devtools-protocol'
+import { HAS_DISPLAY } from '../process/environment.ts'
 import { isRunning, kill } from '../process/liveness.ts'
 import { type Channel, Connection } from './connection.ts'
-import { launchChromium } from './launch.ts'
+import { launchChromium, requestAppWindow } from './launch.ts'
 import { socketRelayPort } from './socket-relay.ts'
 
-/** What a new page shows until the application loads something. */
-export const OPENING_URL = 'about:blank#opening'
+/** What a new page shows until the application loads something. An application window refuses `about:`. */
+const OPENING_URL = 'about:blank#opening'
+const APP_OPENING_URL = 'data:text/html,#opening'
+export const OPENING_URLS = [OPENING_URL, APP_OPENING_URL]
 const CLOSE_WAIT_MS = 3000
 
 export interface Target {
@@ -57,8 +61,8 @@ export class Browser {
   readonly pid: number
   readonly folder: string
   readonly connection: Connection
-  readonly #attached = new Map<string, Channel>()
-  readonly #opening = new Set<Promise<unknown>>()
+  #lastOpening: Promise<unknown> = Promise.resolve()
+  #claimant: Omit<PromiseWithResolvers<Target>, 'promise'> | undefined
 
   static async launch(folder: string): Promise<Browser> {
     const child = await launchChromium(folder, await socketRelayPort())
@@ -88,11 +92,14 @@ export class Browser {
     this.folder = folder
     this.connection = new Connection(input, output)
     running.add(this)
-    void this.connection.root.ended.then(() => running.delete(this))
-    this.connection.root.on('Target.attachedToTarget', async ({ sessionId, targetInfo }) => {
-      this.#attached.set(targetInfo.targetId, this.connection.channel(sessionId))
-      await Promise.allSettled(this.#opening)
-      this.#dismissUnclaimed(targetInfo.targetId)
+    void this.connection.root.ended.then(() => {
+      running.delete(this)
+      this.#claimant?.reject(new Error('Chromium ended while opening a window'))
+    })
+    this.connection.root.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const target = { browser: this, id: targetInfo.targetId, channel: this.connection.channel(sessionId) }
+      if (this.#claimant) this.#claimant.resolve(target)
+      else this.#dismiss(target)
     })
   }
 
@@ -104,27 +111,45 @@ export class Browser {
 
   /** The new page is paused until it is told `Runtime.runIfWaitingForDebugger`. */
   openPage(browserContextId: string | undefined, size: Electron.Size): Promise<Target> {
-    const opening = this.connection.root
-      .send('Target.createTarget', { url: OPENING_URL, newWindow: true, browserContextId, ...size })
-      .then(({ targetId }) => {
-        const channel = this.#attached.get(targetId)
-        if (!channel) throw new Error('Chromium did not attach the new page')
-        this.#attached.delete(targetId)
-        return { browser: this, id: targetId, channel }
-      })
-      .finally(() => this.#opening.delete(opening))
-    this.#opening.add(opening)
-    return opening
+    const opened = this.#lastOpening.then(() => {
+      if (!HAS_DISPLAY) return this.#openWindow({ browserContextId, ...size })
+      if (browserContextId) return this.#openPopup(browserContextId, size)
+      return this.#claim(() => requestAppWindow(this.folder, APP_OPENING_URL))
+    })
+    this.#lastOpening = opened.catch(() => {})
+    return opened
+  }
+
+  #openWindow(options: Partial<Protocol.Target.createTargetParameters>): Promise<Target> {
+    const window = { url: OPENING_URL, newWindow: true, ...options }
+    return this.#claim(() => this.connection.root.send('Target.createTarget', window))
+  }
+
+  /** Only a profile can have an application window. The next barest, a popup, needs a page to open it. */
+  async #openPopup(browserContextId: string, { width, height }: Electron.Size): Promise<Target> {
+    const { id, channel } = await this.#openWindow({ browserContextId, windowState: 'minimized' })
+    channel.tell('Runtime.runIfWaitingForDebugger')
+    const expression = `open('${OPENING_URL}', '', 'popup,noopener,width=${width},height=${height}')`
+    return this.#claim(() => channel.send('Runtime.evaluate', { expression })).finally(() =>
+      this.connection.root.tell('Target.closeTarget', { targetId: id }),
+    )
+  }
+
+  /** Pages open one at a time, so the next one that appears is the one asked for. */
+  #claim(ask: () => Promise<unknown>): Promise<Target> {
+    return new Promise<Target>((resolve, reject) => {
+      this.#claimant = { resolve, reject }
+      ask().catch(reject)
+    }).finally(() => {
+      this.#claimant = undefined
+    })
   }
 
   /** Only the application opens windows. One that a page opened goes before it can make a request. */
-  #dismissUnclaimed(targetId: string): void {
-    const channel = this.#attached.get(targetId)
-    if (!channel) return
-    this.#attached.delete(targetId)
+  #dismiss({ id, channel }: Target): void {
     channel.tell('Fetch.enable')
     // Its opener may be blocked for as long as it is paused.
     channel.tell('Runtime.runIfWaitingForDebugger')
-    this.connection.root.tell('Target.closeTarget', { targetId })
+    this.connection.root.tell('Target.closeTarget', { targetId: id })
   }
 }

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -7,6 +8,9 @@ import { isRunning } from '../process/liveness.ts'
 import { findChromium } from './executable.ts'
 
 const PROFILE_WAIT_MS = 10_000
+
+/** Chromium refuses to run as root with its sandbox on; the test type keeps its warning bars off the page. */
+const EVERY_LAUNCH = ['--test-type', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]
 
 const DISABLED_FEATURES = [
   // Every frame stays in its page's process, where one conversation sees it.
@@ -31,7 +35,6 @@ const FLAGS = [
   '--no-startup-window',
   '--no-first-run',
   '--no-default-browser-check',
-  '--test-type',
   '--password-store=basic',
   '--allow-file-access-from-files',
   '--disable-site-isolation-trials',
@@ -53,7 +56,7 @@ const FLAGS = [
   `--accept-lang=${LOCALE}`,
   ...(HAS_DISPLAY ? [] : ['--headless', '--disable-gpu']),
   ...(IS_CONTROLLED ? ['--remote-debugging-port=0'] : []),
-  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ...EVERY_LAUNCH,
 ]
 
 /** Addresses and passwords stay out of the profile. */
@@ -75,9 +78,23 @@ export async function launchChromium(folder: string, relayPort: number): Promise
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Ctrl-C is for the application, which still needs its windows while it shuts down.
     detached: true,
-    // Nothing of it lands outside the application's data folder.
-    env: { ...process.env, CHROME_CONFIG_HOME: folder, XDG_CACHE_HOME: join(folder, 'Cache') },
+    env: environmentFor(folder),
   })
+}
+
+/** A window without tabs or address bar exists only as a command line, which a second launch hands over. */
+export async function requestAppWindow(folder: string, url: string): Promise<void> {
+  const args = [...EVERY_LAUNCH, `--user-data-dir=${folder}`, `--app=${url}`]
+  const [code] = await once(
+    spawn(findChromium(), args, { stdio: 'ignore', env: environmentFor(folder) }),
+    'exit',
+  )
+  if (code !== 0) throw new Error(`Chromium refused a window with status ${code}`)
+}
+
+/** Nothing of Chromium's lands outside the application's data folder. */
+function environmentFor(folder: string): NodeJS.ProcessEnv {
+  return { ...process.env, CHROME_CONFIG_HOME: folder, XDG_CACHE_HOME: join(folder, 'Cache') }
 }
 
 /** The Chromium of an application that was killed a moment ago may still be writing the profile. */

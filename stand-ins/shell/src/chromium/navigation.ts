@@ -1,6 +1,6 @@
 // Follows what one tab loads, and lets its owner decide about each navigation and each request.
 import type { Protocol } from '#devtools-protocol'
-import { OPENING_URL, type Target } from './browser.ts'
+import { OPENING_URLS, type Target } from './browser.ts'
 import type { Channel } from './connection.ts'
 import type { Frame, FrameTree } from './frames.ts'
 import { LoadError } from './load-error.ts'
@@ -158,7 +158,7 @@ export class Navigation {
 
   #commit(committed: Protocol.Page.Frame): void {
     const { url, urlFragment, loaderId, unreachableUrl } = committed
-    if (`${url}${urlFragment}` === OPENING_URL) return
+    if (OPENING_URLS.includes(`${url}${urlFragment}`)) return
     const frame = this.#frames.commit(committed)
     if (this.#awaited.get(frame)?.requestId === loaderId) this.#stopAwaiting(frame)
     if (frame.parent) return
