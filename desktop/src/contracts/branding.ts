@@ -13,3 +13,7 @@ export const DEFAULT_DESKTOP_BRANDING: DesktopBranding = Object.freeze({
   productName: 'Calvex智能体',
   productNameEn: 'Calvex Agent',
 })
+
+export function displayDesktopBrandingName(branding: DesktopBranding): string {
+  return branding.productName || DEFAULT_DESKTOP_BRANDING.productName
+}

@@ -38,7 +38,7 @@ export function Detail({
     )
   }
   const paragraph = (
-    <p id="detail" className="text-sm/5.5 wrap-anywhere whitespace-pre-wrap text-muted-foreground">
+    <p id="detail" className="text-[13px]/[18.5px] wrap-anywhere whitespace-pre-wrap text-muted-foreground">
       {text}
     </p>
   )
@@ -53,7 +53,7 @@ export function Advisory({ text }: { readonly text: string }) {
   return (
     <p
       id="advisory"
-      className="mt-1 rounded-lg border border-amber-500/50 bg-amber-500/10 px-3 py-2.5 text-sm/5.5 whitespace-pre-line text-amber-900 dark:text-amber-200"
+      className="mt-1 rounded-lg border border-amber-500/50 bg-amber-500/10 px-3 py-2.5 text-[13px]/5 whitespace-pre-line text-amber-900 dark:text-amber-200"
     >
       {text}
     </p>
@@ -75,7 +75,7 @@ export function Download({
       <p className="text-xs text-muted-foreground tabular-nums">
         {desktopDialogProgressText(received, total)}
       </p>
-      <p id="detail" className="min-h-5 text-sm text-muted-foreground">
+      <p id="detail" className="min-h-5 text-[13px] text-muted-foreground">
         {detail}
       </p>
     </>
