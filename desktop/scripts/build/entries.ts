@@ -2,6 +2,7 @@
 
 /** Loaded by Electron's main process. */
 export const MAIN_PROCESS_ENTRIES: Record<string, string> = {
+  main: 'launcher/main.ts',
   'native-runtime': 'native/runtime.ts',
 }
 
@@ -21,8 +22,14 @@ export const SCRIPT_MODE_ENTRIES: Record<string, string> = {
   'profile-manager': 'profiles/catalog/profile-manager.ts',
   'module-resolution': 'profiles/resolution/module-resolution.ts',
   'desktop-cli': 'launcher/desktop-cli.ts',
+  terminal: 'terminal.ts',
+  'windows-pwsh-sandbox': 'windows-pwsh-sandbox.ts',
+  'windows-acl-runner': 'terminal/sandbox/trampoline.ts',
+  'desktop-runtime-environment': 'terminal/command-runtime.ts',
+  'desktop-terminal': 'terminal/profile-terminal/launch.ts',
   diagnostics: 'diagnostics.ts',
   'image-tool': 'image-tool.ts',
+  'agent-audit': 'desktop-agent-audit.ts',
   'diagnostic-export-worker': 'diagnostics/archive/worker.ts',
 }
 
@@ -33,4 +40,10 @@ export const PRELOAD_ENTRIES: Record<string, string> = {
 }
 
 /** Documents of the local pages, each `src/native-ui/<name>.html`. */
-export const NATIVE_PAGES: string[] = ['compatibility-chrome', 'desktop-dialog']
+export const NATIVE_PAGES: string[] = [
+  'compatibility-chrome',
+  'desktop-dialog',
+  'profile-create',
+  'profile-selector',
+  'recovery',
+]

@@ -1,0 +1,97 @@
+// The locator records which Kelmar home the application itself chose. It lies outside every home, and a
+// damaged one is never repaired or ignored: guessing could put one person's work into another's home.
+import { dirname, join } from 'node:path'
+import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
+import {
+  ensurePrivateDirectory,
+  PRIVATE_DIRECTORY_MODE,
+  PRIVATE_FILE_MODE,
+  readStateBytes,
+  readStateFile,
+  type StateFileRules,
+} from '../../base/state-file.ts'
+import { hasExactKeys } from '../../contracts/records.ts'
+import { boundedPath, DesktopDataDirectoryError } from './paths.ts'
+
+const MAX_STATE_BYTES = 65_536
+
+export const desktopDataDirectoryConstants = Object.freeze({
+  stateDirectory: 'data-directory',
+  stateFilename: 'state.json',
+  stateVersion: 1,
+} as const)
+
+export interface DesktopDataDirectoryStateV1 {
+  readonly version: 1
+  readonly activeHome: string
+  readonly previousHome: string | null
+  /** Counts the changes, from 1. */
+  readonly generation: number
+  readonly updatedAt: string
+}
+
+export function invalidState(detail: string): DesktopDataDirectoryError {
+  return new DesktopDataDirectoryError('invalid-path', `invalid Desktop data-directory state: ${detail}`)
+}
+
+export function desktopDataDirectoryStatePath(userDataDir: string): string {
+  const { stateDirectory, stateFilename } = desktopDataDirectoryConstants
+  return join(boundedPath(userDataDir, 'Desktop user-data directory'), stateDirectory, stateFilename)
+}
+
+function fileRules(path: string): StateFileRules {
+  const details = {
+    'not-a-file': `state is not a regular file: ${path}`,
+    'too-large': `state exceeds ${MAX_STATE_BYTES} bytes`,
+    'wrong-mode': 'state permissions must be 600',
+    changed: 'state changed while it was being opened',
+    'not-utf8': 'state must contain valid UTF-8',
+  }
+  return { maxBytes: MAX_STATE_BYTES, otherMode: 'refuse', refuse: (fault) => invalidState(details[fault]) }
+}
+
+export function readDesktopDataDirectoryState(userDataDir: string): DesktopDataDirectoryStateV1 | undefined {
+  const path = desktopDataDirectoryStatePath(userDataDir)
+  const text = readStateFile(path, fileRules(path))
+  return text === undefined ? undefined : parseState(text)
+}
+
+function parseState(text: string): DesktopDataDirectoryStateV1 {
+  let state: unknown
+  try {
+    state = JSON.parse(text)
+  } catch {
+    throw invalidState('locator must contain valid JSON')
+  }
+  if (
+    !hasExactKeys(state, ['version', 'activeHome', 'previousHome', 'generation', 'updatedAt']) ||
+    state.version !== 1 ||
+    typeof state.generation !== 'number' ||
+    !Number.isSafeInteger(state.generation) ||
+    state.generation < 1 ||
+    (state.previousHome !== null && typeof state.previousHome !== 'string')
+  ) {
+    throw invalidState('locator must contain exactly the supported version-one fields')
+  }
+  const activeHome = boundedPath(state.activeHome, 'active Tovu home')
+  const previousHome =
+    state.previousHome === null ? null : boundedPath(state.previousHome, 'previous Tovu home')
+  const { generation, updatedAt } = state
+  if (typeof updatedAt !== 'string') throw invalidState('updatedAt must be a string')
+  if (new Date(updatedAt).toJSON() !== updatedAt)
+    throw invalidState('updatedAt must be a canonical ISO timestamp')
+  return { version: 1, activeHome, previousHome, generation, updatedAt }
+}
+
+export async function writeDesktopDataDirectoryState(
+  userDataDir: string,
+  state: DesktopDataDirectoryStateV1,
+): Promise<void> {
+  const path = desktopDataDirectoryStatePath(userDataDir)
+  ensurePrivateDirectory(dirname(path), () => invalidState(`state directory is unsafe: ${dirname(path)}`))
+  readStateBytes(path, fileRules(path)) // an unsafe file blocks the write
+  await writeFileAtomic(path, `${JSON.stringify(state, null, 2)}\n`, {
+    mode: PRIVATE_FILE_MODE,
+    dirMode: PRIVATE_DIRECTORY_MODE,
+  })
+}

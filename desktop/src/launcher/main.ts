@@ -1,0 +1,50 @@
+// The main process's entry.
+import { existsSync, renameSync } from 'node:fs'
+import { join } from 'node:path'
+import { app } from 'electron'
+import { DESKTOP_DATA_DIRECTORY_NAME, LEGACY_DESKTOP_DATA_DIRECTORY_NAME } from '../base/identity.ts'
+import { errorDetail, errorMessage } from '../contracts/errors.ts'
+import { exportDiagnostics, handleFatalLauncherFailure } from './start/last-resort.ts'
+import { start } from './start/start.ts'
+
+async function run(): Promise<void> {
+  app.setName(DESKTOP_DATA_DIRECTORY_NAME)
+  moveLegacyDataFolder()
+  if (process.argv.includes('--export-diagnostics')) app.exit(await printDiagnosticsArchive())
+  else await start()
+}
+
+function moveLegacyDataFolder(): void {
+  try {
+    // Only the parent is asked for: the first request for the data folder creates it, which would block the move.
+    const parent = app.getPath('appData')
+    const legacy = join(parent, LEGACY_DESKTOP_DATA_DIRECTORY_NAME)
+    const current = join(parent, DESKTOP_DATA_DIRECTORY_NAME)
+    if (existsSync(legacy) && !existsSync(current)) renameSync(legacy, current)
+  } catch (cause) {
+    process.stderr.write(`tovu-plugin-desktop: userData migration skipped: ${errorMessage(cause)}\n`)
+  }
+}
+
+async function printDiagnosticsArchive(): Promise<number> {
+  try {
+    await app.whenReady()
+    await writeLine(process.stdout, await exportDiagnostics())
+    return 0
+  } catch (cause) {
+    await writeLine(
+      process.stderr,
+      `tovu-plugin-desktop: failed to export diagnostics: ${errorDetail(cause)}`,
+    )
+    return 1
+  }
+}
+
+/** Waits for the write, since the exit that follows does not. */
+function writeLine(stream: NodeJS.WriteStream, line: string): Promise<void> {
+  return new Promise((resolve, reject) =>
+    stream.write(`${line}\n`, (error) => (error ? reject(error) : resolve())),
+  )
+}
+
+run().catch(handleFatalLauncherFailure)

@@ -1,0 +1,107 @@
+import { existsSync } from 'node:fs'
+import { desktopError, errorMessage } from '../../contracts/errors.ts'
+import type { DesktopLogger } from '../../contracts/logging.ts'
+import {
+  clearDesktopProfileUsageHistory,
+  type DesktopReleaseUserDataLocations,
+} from '../../profiles/state/usage.ts'
+import type { DesktopStartupRecoveryDataActions } from '../../recovery/capabilities.ts'
+import {
+  type DesktopDataDirectoryLocation,
+  type DesktopDataDirectorySelectionOptions,
+  type DesktopFallbackSource,
+  resolveDesktopDataDirectory,
+  selectDesktopDataDirectory,
+  usableProfileNames,
+} from '../data/data-directory.ts'
+import { acquireDesktopDataOperationLock } from '../data/desktop-data-operation-lock.ts'
+import { resetDesktopDataDirectory } from '../data/factory-reset.ts'
+import { isSamePath } from '../data/paths.ts'
+import type { WatchedSelection } from './profile-actions.ts'
+
+/** A start's home, with all that is needed to resolve it again. */
+export interface ChosenDataDirectory {
+  readonly location: DesktopDataDirectoryLocation
+  readonly fallbackHome: string
+  readonly fallbackSource: DesktopFallbackSource
+}
+
+export interface DataActionOptions extends ChosenDataDirectory {
+  readonly userDataDir: string
+  readonly defaultHome: string
+  readonly selection: WatchedSelection
+  readonly releaseLocations: DesktopReleaseUserDataLocations
+  readonly protectedPaths: readonly string[]
+  readonly logger: DesktopLogger
+  /** Whether the next start will take its home from the signed-in identity, whatever the locator says. */
+  followsAccount(): boolean
+  trashItem(path: string): Promise<void>
+}
+
+export function recoveryDataActions(options: DataActionOptions): DesktopStartupRecoveryDataActions {
+  const { location, defaultHome } = options
+  return {
+    currentDirectory: location.homeDir,
+    usingDefaultDirectory: isSamePath(location.homeDir, defaultHome),
+    defaultDirectoryMissing: () => !existsSync(defaultHome),
+    changeDirectory: (target, signal) => selectDirectory(options, 'change', target, { signal }),
+    restoreDefaultDirectory: (signal, createIfMissing) =>
+      selectDirectory(options, 'restore default', defaultHome, { signal, createIfMissing }),
+    resetDirectory: () =>
+      whileCurrent(options, 'factory reset', () =>
+        resetDesktopDataDirectory({
+          ...options,
+          homeDir: location.homeDir,
+          clearProfileUsageHistory: (profileDir) =>
+            clearDesktopProfileUsageHistory(options.releaseLocations, profileDir),
+        }),
+      ),
+  }
+}
+
+async function selectDirectory(
+  options: DataActionOptions,
+  verb: string,
+  directory: string,
+  how: DesktopDataDirectorySelectionOptions,
+): Promise<void> {
+  if (options.followsAccount())
+    throw desktopError('the data directory follows the signed-in account and cannot be changed')
+  await whileCurrent(options, verb, async (current) => {
+    const { target } = await selectDesktopDataDirectory(options.userDataDir, current, directory, how)
+    if (target.kind === 'existing') selectUsableProfile(options, target.targetHome)
+  })
+}
+
+/** Runs the action under the lock, unless the home has changed since the Assistant showed it. */
+async function whileCurrent(
+  { userDataDir, location, fallbackHome, fallbackSource }: DataActionOptions,
+  verb: string,
+  action: (current: DesktopDataDirectoryLocation) => Promise<unknown>,
+): Promise<void> {
+  const lease = acquireDesktopDataOperationLock(
+    userDataDir,
+    `${verb} Tovu data directory from Recovery Assistant`,
+  )
+  try {
+    const current = resolveDesktopDataDirectory(userDataDir, fallbackHome, fallbackSource)
+    if (current.homeDir !== location.homeDir || current.generation !== location.generation) {
+      throw desktopError('active data directory changed while Recovery Assistant was open')
+    }
+    await action(current)
+  } finally {
+    lease.release()
+  }
+}
+
+/** The new home may lack the selected profile, which would fail the very next start. */
+function selectUsableProfile({ selection, logger }: DataActionOptions, homeDir: string): void {
+  try {
+    const usable = usableProfileNames(homeDir)
+    if (usable[0] && !usable.includes(selection.stored)) selection.select(homeDir, usable[0])
+  } catch (cause) {
+    logger.error(
+      `tovu-plugin-desktop: selected data directory requires Profile selection in Recovery Assistant: ${errorMessage(cause)}`,
+    )
+  }
+}

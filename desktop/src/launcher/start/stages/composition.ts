@@ -1,0 +1,116 @@
+import { join } from 'node:path'
+import { app } from 'electron'
+import { maskSecrets } from '../../../base/mask-secrets.ts'
+import { desktopError, errorMessage } from '../../../contracts/errors.ts'
+import { desktopLanAddresses } from '../../../host/lan/addresses.ts'
+import type { DesktopProfileCheckpoint } from '../../../profiles/checkpoints/store.ts'
+import { healDesktopProfileModuleFallback } from '../../../profiles/composition/module-fallback.ts'
+import { prepareDesktopProfile } from '../../../profiles/composition/prepare.ts'
+import type { PreparedDesktopProfile } from '../../../profiles/composition/prepared-profile.ts'
+import { materializeProfile, ProfileMaterializationError } from '../../../profiles/packages/materializer.ts'
+import { desktopPluginStatePath } from '../../../profiles/plugins/disabled-state.ts'
+import {
+  type DesktopProfilePreferences,
+  readDesktopProfilePreferences,
+} from '../../../profiles/state/preferences.ts'
+import {
+  desktopTovuRuntimeStateDirectory,
+  installDesktopTovuRuntime,
+} from '../../../terminal/command-runtime.ts'
+import type { Start } from '../begin.ts'
+import type { Profile } from './profile.ts'
+import type { Launch } from './readiness.ts'
+import { openCheckpoints } from './recovery.ts'
+import { type Compose, settleSettings } from './settings.ts'
+
+/** One generation, ready to boot. */
+export interface Composed {
+  readonly prepared: PreparedDesktopProfile
+  readonly preferences: DesktopProfilePreferences
+  readonly checkpoints: DesktopProfileCheckpoint | undefined
+  readonly releaseTovuRuntime: (() => void) | undefined
+}
+
+export async function composeGeneration(
+  start: Start,
+  launch: Launch,
+  profile: Profile,
+  earlierCheckpoints: DesktopProfileCheckpoint | undefined,
+): Promise<Composed> {
+  start.progress.enter('profile-composition')
+  const stored = readDesktopProfilePreferences(start.profileStateDir, profile.profileDir)
+  const compose = composer(start, profile, stored)
+  await healDesktopProfileModuleFallback(profile.homeDir)
+  const settled = await settleSettings(start, profile, stored, compose)
+  // Composition repairs the profile's folder, which may be all that the first attempt lacked.
+  const checkpoints = earlierCheckpoints ?? openCheckpoints(start, profile, 'remain')
+
+  start.progress.enter('runtime-bootstrap')
+  const releaseTovuRuntime = installFrameworkCommand(start, launch, profile)
+  const prepared = settled.prepared.requiresDependencyMigration
+    ? await migrateDependencies(start, launch, profile, compose)
+    : settled.prepared
+  if (prepared.frFailure) {
+    start.logger.error(
+      `tovu-plugin-desktop: requested FR bundle was disabled for this generation: ${maskSecrets(prepared.frFailure)}`,
+    )
+  }
+  await healDesktopProfileModuleFallback(profile.homeDir, prepared.profile)
+  return { prepared, preferences: settled.preferences, checkpoints, releaseTovuRuntime }
+}
+
+function composer(
+  start: Start,
+  { homeDir, profileName }: Profile,
+  stored: DesktopProfilePreferences | undefined,
+): Compose {
+  const hooks = {
+    frEnabled: !start.safeMode && stored?.frEnabled === true,
+    lanAddresses: desktopLanAddresses(),
+    systemPresetRoot: app.isPackaged ? join(process.resourcesPath, 'presets') : undefined,
+    onSettingsDocumentResolved: (path: string) => start.recovery.correctSettingsDocument(path),
+  }
+  const statePath = desktopPluginStatePath(start.profileStateDir)
+  const telemetry = process.env.TOVU_TELEMETRY_DISABLED
+  return () =>
+    prepareDesktopProfile(
+      telemetry,
+      homeDir,
+      start.runtime.platform,
+      profileName,
+      statePath,
+      undefined,
+      hooks,
+    )
+}
+
+function installFrameworkCommand(start: Start, { commands }: Launch, { profileName, homeDir }: Profile) {
+  if (start.runtime.platform !== 'win32') return undefined
+  const runtime = installDesktopTovuRuntime({
+    platform: 'win32',
+    appExecutable: commands.appExecutable,
+    tovuBootstrapPath: commands.tovuBootstrapPath,
+    profileName,
+    homeDir,
+    stateDir: desktopTovuRuntimeStateDirectory(start.profileStateDir, profileName),
+  })
+  return start.generation.own(() => runtime.dispose())
+}
+
+async function migrateDependencies(
+  { logger }: Start,
+  { commands }: Launch,
+  { homeDir, profileDir }: Profile,
+  compose: Compose,
+) {
+  logger.error('tovu-plugin-desktop: migrating legacy Profile dependency layout with packaged pnpm')
+  try {
+    await materializeProfile({ ...commands, homeDir, profileDir, updateLockfile: true })
+    const prepared = compose()
+    if (!prepared.requiresDependencyMigration) return prepared
+    throw desktopError('packaged pnpm did not produce compatible Profile dependency metadata')
+  } catch (cause) {
+    const output = cause instanceof ProfileMaterializationError ? cause.result?.stderr : undefined
+    throw desktopError(`Profile dependency migration failed: ${maskSecrets(output || errorMessage(cause))}`)
+  }
+}

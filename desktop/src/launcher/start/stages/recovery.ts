@@ -1,0 +1,97 @@
+import { dirname, join, resolve } from 'node:path'
+import { PROFILE_PATCH_FILENAME } from '@tarnel-ai/tovu-app-boot'
+import { defaultTovuHome } from '@tarnel-ai/tovu-home-paths'
+import { app, shell } from 'electron'
+import { DESKTOP_PACKAGE_NAME, DESKTOP_RELEASE_CHANNEL } from '../../../base/identity.ts'
+import { DesktopProfileCheckpoint } from '../../../profiles/checkpoints/store.ts'
+import { desktopPluginStatePath } from '../../../profiles/plugins/disabled-state.ts'
+import { DesktopStartupRecoveryController } from '../../../recovery/controller.ts'
+import { recoveryControllerHooks } from '../../recovery-actions/controller-hooks.ts'
+import { type ChosenDataDirectory, recoveryDataActions } from '../../recovery-actions/data-actions.ts'
+import type { Start } from '../begin.ts'
+import { orLogFailure } from '../log-failure.ts'
+import type { Home } from './home.ts'
+import type { Profile } from './profile.ts'
+import type { Launch } from './readiness.ts'
+import { rememberedIdentity } from './sign-in.ts'
+
+/** Readies all that the Recovery Assistant can do to this profile, and returns its checkpoint store. */
+export function prepareRecovery(
+  start: Start,
+  launch: Launch,
+  home: Home,
+  profile: Profile,
+): DesktopProfileCheckpoint | undefined {
+  const checkpoints = openCheckpoints(start, profile, 'are')
+  start.recovery.offer({
+    configurationPaths: {
+      settingsDocument: join(home.dir, 'settings.yaml'),
+      profilePatch: join(profile.profileDir, PROFILE_PATCH_FILENAME),
+      profileManifest: join(profile.profileDir, 'package.json'),
+      profileDirectory: profile.profileDir,
+    },
+    dataActions: home.chosen && dataActions(start, home.chosen, profile),
+  })
+  if (checkpoints) start.recovery.offer({ controller: controller(start, launch, profile, checkpoints) })
+  return checkpoints
+}
+
+export function openCheckpoints(
+  start: Start,
+  { profileName, profileDir, homeDir }: Profile,
+  still: 'are' | 'remain',
+) {
+  const options = {
+    userDataDir: start.profileStateDir,
+    profileName,
+    profileDir,
+    homeDir,
+    provider: 'desktop-profile',
+    appVersion: start.appVersion,
+    desktopPackageName: DESKTOP_PACKAGE_NAME,
+    releaseChannel: DESKTOP_RELEASE_CHANNEL,
+    tovuVersion: start.tovuVersion,
+  }
+  return orLogFailure(
+    start.logger,
+    `healthy profile checkpoints ${still} unavailable`,
+    () => new DesktopProfileCheckpoint(options),
+  )
+}
+
+function dataActions(start: Start, chosen: ChosenDataDirectory, { selection, releaseLocations }: Profile) {
+  const { userDataDir, logger } = start
+  return recoveryDataActions({
+    ...chosen,
+    userDataDir,
+    logger,
+    selection,
+    releaseLocations,
+    defaultHome: resolve(defaultTovuHome()),
+    followsAccount: () => chosen.fallbackSource === 'default' && rememberedIdentity(start) !== undefined,
+    protectedPaths: [
+      app.getPath('home'),
+      app.getPath('appData'),
+      userDataDir,
+      dirname(process.execPath),
+      process.cwd(),
+    ],
+    trashItem: (path) => shell.trashItem(path),
+  })
+}
+
+function controller(start: Start, launch: Launch, profile: Profile, checkpoints: DesktopProfileCheckpoint) {
+  const { profileName, profileDir, homeDir, selection } = profile
+  const generationId = start.generation.id
+  return new DesktopStartupRecoveryController({
+    pluginState: { profileName, homeDir, statePath: desktopPluginStatePath(start.profileStateDir) },
+    generationId,
+    currentGeneration: () => ({ profileName: selection.stored, generationId }),
+    checkpoints,
+    async openCheckpointDirectory(path) {
+      const failure = await shell.openPath(path)
+      if (failure) throw new Error(failure)
+    },
+    ...recoveryControllerHooks(launch.commands, { profileName, profileDir, homeDir }, start.logger),
+  })
+}
