@@ -1,6 +1,14 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import type { DesktopDialogState } from '../../contracts/desktop-dialog.ts'
+import type { DesktopDialogPresentation, DesktopDialogState } from '../../contracts/desktop-dialog.ts'
 import { Button } from '../shared/kit/button.tsx'
+
+/** The way out of a profile's compatibility warning stands apart from the answers that ignore it. */
+function desktopDialogButtonClassName(
+  presentation: DesktopDialogPresentation,
+  index: number,
+): string | undefined {
+  return presentation === 'profile-compatibility' && index === 0 ? 'mr-auto' : undefined
+}
 
 /**
  * Pinned to the window's bottom edge, with a gap of its height left in the document. Stretching the document
@@ -37,7 +45,7 @@ export function ActionRow({
             key={`${index}:${label}`}
             autoFocus={index === defaultId}
             variant={index === defaultId ? 'default' : index === cancelId ? 'outline' : 'secondary'}
-            className={presentation === 'profile-compatibility' && index === 0 ? 'mr-auto' : undefined}
+            className={desktopDialogButtonClassName(presentation, index)}
             onClick={() => onAnswer(index)}
           >
             {label}

@@ -16,6 +16,10 @@ const TONES = {
   error: { Icon: CircleAlert, colour: 'text-destructive' },
 }
 
+export function desktopDialogShowsToneIcon(presentation: DesktopDialogPresentation): boolean {
+  return presentation !== 'profile-compatibility'
+}
+
 export function DesktopDialogToneIcon({ type }: { readonly type: DesktopDialogType }) {
   const { Icon, colour } = TONES[type]
   return <Icon aria-hidden="true" className={`size-6 shrink-0 ${colour}`} />

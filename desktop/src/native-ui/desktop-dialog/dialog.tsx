@@ -10,7 +10,7 @@ import { isRecord } from '../../contracts/records.ts'
 import { classNames } from '../shared/kit/class-names.ts'
 import { usePageEvent } from '../shared/use-page-event.ts'
 import { ActionRow } from './action-row.tsx'
-import { Advisory, DesktopDialogToneIcon, Detail, Download } from './body.tsx'
+import { Advisory, DesktopDialogToneIcon, Detail, Download, desktopDialogShowsToneIcon } from './body.tsx'
 import { readProgress, repainted } from './state.ts'
 
 function answer(index: number): void {
@@ -46,7 +46,7 @@ export function DesktopDialog({ initial }: { readonly initial: DesktopDialogStat
         aria-describedby={classNames(detail && 'detail', advisory && 'advisory') || undefined}
         className="flex gap-3.5 px-5 pb-4"
       >
-        {presentation !== 'profile-compatibility' && <DesktopDialogToneIcon type={type} />}
+        {desktopDialogShowsToneIcon(presentation) && <DesktopDialogToneIcon type={type} />}
         <div className="flex min-w-0 flex-1 flex-col gap-2">
           {heading && <p className="-mb-2 text-xs/6 font-medium text-muted-foreground">{heading}</p>}
           <h1 id="message" className="text-base font-semibold wrap-anywhere">
