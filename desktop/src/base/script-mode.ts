@@ -12,8 +12,10 @@ export function removeVariables(environment: NodeJS.ProcessEnv, names: readonly 
 }
 
 /** A copy of the environment in which the application's executable runs a script. */
-export function withScriptMode(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const copy = { ...environment }
+export function withScriptMode<Value extends string | undefined>(
+  environment: Readonly<Record<string, Value>>,
+): Record<string, Value | string> {
+  const copy: Record<string, Value | string> = { ...environment }
   leaveScriptMode(copy)
   for (const name of SCRIPT_MODE_VARIABLES) copy[name] = '1'
   return copy

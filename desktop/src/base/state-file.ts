@@ -20,6 +20,7 @@ import {
 import { dirname, join } from 'node:path'
 
 export const PRIVATE_FILE_MODE = 0o600
+export const EXECUTABLE_FILE_MODE = 0o700
 export const PRIVATE_DIRECTORY_MODE = 0o700
 
 export type StateFileFault = 'not-a-file' | 'too-large' | 'wrong-mode' | 'changed' | 'not-utf8'

@@ -1,5 +1,10 @@
+import { spawn } from 'node:child_process'
+import { app } from 'electron'
+import { desktopProductVersion, outputPath } from '../base/package-paths.ts'
 import { desktopError } from '../contracts/errors.ts'
 import type { DesktopTerminalSpec } from '../contracts/runtime.ts'
+import { packagedDependencyPath } from '../profiles/resolution/packaged-runtime-path.ts'
+import { desktopTerminalStateDirectory, openDesktopTerminal } from '../terminal/profile-terminal/launch.ts'
 import { type RuntimeSurface, reportFailure } from './dialog/runtime-dialogs.ts'
 
 /** Never throws: a failure is shown to the user. */
@@ -8,8 +13,20 @@ export function launchTerminal(surface: RuntimeSurface, spec: DesktopTerminalSpe
   try {
     if (!spec) throw desktopError('terminal profile is not configured')
     // The package manager's shims build native modules against this version.
-    if (!process.versions.electron) throw desktopError('the terminal requires the Electron runtime version')
-    throw desktopError(`the terminal is unavailable on ${process.platform}`)
+    const shellPlatformVersion = process.versions.electron
+    if (!shellPlatformVersion) throw desktopError('the terminal requires the Electron runtime version')
+    openDesktopTerminal({
+      ...spec,
+      platform: process.platform,
+      appExecutable: process.execPath,
+      tovuBootstrapPath: outputPath('desktop-cli.js'),
+      pnpmBinPath: packagedDependencyPath(import.meta.url, 'pnpm/bin/pnpm.mjs'),
+      shellPlatformVersion,
+      productVersion: desktopProductVersion(),
+      stateDir: desktopTerminalStateDirectory(app.getPath('userData'), spec.profileName),
+      spawn,
+      onLaunchError: reportTerminalLaunchError,
+    })
   } catch (cause) {
     reportTerminalLaunchError(cause)
   }

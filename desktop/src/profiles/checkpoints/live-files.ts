@@ -1,9 +1,9 @@
 // The files that a checkpoint is taken from and restored to.
 import { readFileSync, realpathSync, unlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { sha256 } from '../../base/sha256.ts'
 import { examine } from '../../base/state-file.ts'
 import { desktopError } from '../../contracts/errors.ts'
-import { sha256 } from '../state/profile-key.ts'
 import type { CheckpointFileCaps, ProfileCheckpointFileName, ProfileCheckpointFileRecord } from './format.ts'
 
 export interface LiveRoots {

@@ -2,11 +2,11 @@
 import { randomUUID } from 'node:crypto'
 import { readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { sha256 } from '../../base/sha256.ts'
 import { examine } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { isRecord, isStringList } from '../../contracts/records.ts'
-import { sha256 } from '../state/profile-key.ts'
 import {
   type ManifestRules,
   type PresentFileRecord,

@@ -2,6 +2,7 @@
 import { closeSync, fsyncSync, lstatSync, openSync, readFileSync, realpathSync, type Stats } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
+import { sha256 } from '../../base/sha256.ts'
 import {
   ensurePrivateDirectory,
   examine,
@@ -11,7 +12,6 @@ import {
   replaceFile,
 } from '../../base/state-file.ts'
 import { desktopError, errorMessage } from '../../contracts/errors.ts'
-import { sha256 } from '../state/profile-key.ts'
 import { MEBIBYTE } from './format.ts'
 
 export function checkpointFolder(userDataDir: string, profileIdentity: string): string {

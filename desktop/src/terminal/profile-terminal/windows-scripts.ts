@@ -1,0 +1,86 @@
+// These scripts hold no path or name; they read all from the environment. So they are pure ASCII, and mean
+// the same in every code page.
+import { DESKTOP_EXECUTABLE_NAME } from '../../base/identity.ts'
+import { SCRIPT_MODE_VARIABLES } from '../../base/script-mode.ts'
+import { desktopError } from '../../contracts/errors.ts'
+import { PNPM_IGNORE_MINIMUM_RELEASE_AGE } from '../../profiles/packages/policy.ts'
+import {
+  BATCH_SCRIPT_MODE,
+  batchNativeBuildSettings,
+  batchSet,
+  batchShim,
+  windowsText,
+} from '../script-text.ts'
+import { WINDOWS_KEYS as KEYS } from './environment.ts'
+import { WELCOME_HINTS, welcomeHeading } from './values.ts'
+import type { WindowsShell } from './windows-shell.ts'
+
+export function windowsShims() {
+  const executable = `"%${KEYS.appExecutable}%"`
+  return {
+    tovu: batchShim(BATCH_SCRIPT_MODE, [executable, '--expose-internals', `"%${KEYS.tovuBootstrapPath}%"`]),
+    pnpm: batchShim(
+      [...BATCH_SCRIPT_MODE, ...batchNativeBuildSettings(`%${KEYS.shellPlatformVersion}%`)],
+      [executable, `"%${KEYS.pnpmBinPath}%"`, PNPM_IGNORE_MINIMUM_RELEASE_AGE],
+    ),
+    node: batchShim(BATCH_SCRIPT_MODE, [executable]),
+  }
+}
+
+function headingFromEnvironment(read: (key: string) => string): string[] {
+  return welcomeHeading({
+    productVersion: read(KEYS.productVersion),
+    profileName: read(KEYS.profileName),
+    profileDir: read(KEYS.profileDir),
+    homeDir: read('TOVU_HOME'),
+  })
+}
+
+export function powerShellWelcome(): string {
+  const shims = `$env:${KEYS.shimDir}`
+  const isShimFolder = `[string]::Equals($_, ${shims}, [StringComparison]::OrdinalIgnoreCase)`
+  return windowsText([
+    ...SCRIPT_MODE_VARIABLES.map(
+      (name) => `Remove-Item -LiteralPath Env:${name} -ErrorAction SilentlyContinue`,
+    ),
+    // The user's PowerShell profile has run by now, and may have put its own folders first.
+    `$env:PATH = (@(${shims}) + @($env:PATH -split ';' | Where-Object { -not ${isShimFolder} })) -join ';'`,
+    `Set-Location -LiteralPath $env:${KEYS.profileDir}`,
+    ...headingFromEnvironment((key) => `\${env:${key}}`).map((line) => `Write-Host "${line}"`),
+    ...WELCOME_HINTS.map((line) => `Write-Host '${line}'`),
+  ])
+}
+
+// Delayed expansion inserts a value after the line is parsed, so that an `&` in it is only text.
+const DELAYED_BATCH_OPENING = ['@echo off', 'setlocal EnableDelayedExpansion']
+
+export function commandPromptWelcome(): string {
+  const leaveScriptMode = SCRIPT_MODE_VARIABLES.map((name) => batchSet(name, ''))
+  const lines = [...headingFromEnvironment((key) => `!${key}!`), ...WELCOME_HINTS.map(escapeEchoText)]
+  return windowsText([
+    ...DELAYED_BATCH_OPENING,
+    ...leaveScriptMode,
+    `cd /d "!${KEYS.profileDir}!"`,
+    ...lines.map((line) => `echo(${line}`),
+    // Once more outside the local scope, for the prompt that stays open.
+    ['endlocal', ...leaveScriptMode].join(' & '),
+  ])
+}
+
+function escapeEchoText(text: string): string {
+  if (/[\r\n]/.test(text)) throw desktopError('terminal Windows welcome text must not contain newlines')
+  return text.replace(/[\^&|<>()]/g, '^$&').replaceAll('%', '%%')
+}
+
+/** Runs hidden. Only `start` gives the shell a visible console of its own, with working input and output. */
+export function windowsLaunchBroker(kind: WindowsShell['kind']): string {
+  const shellArguments =
+    kind === 'powershell'
+      ? `-NoLogo -NoExit -ExecutionPolicy Bypass -File "!${KEYS.powerShellWelcome}!"`
+      : `/D /K call "!${KEYS.cmdWelcome}!"`
+  return windowsText([
+    ...DELAYED_BATCH_OPENING,
+    `start "${DESKTOP_EXECUTABLE_NAME}" /D "!${KEYS.profileDir}!" "!${KEYS.shellExecutable}!" ${shellArguments}`,
+    'exit /b %errorlevel%',
+  ])
+}
