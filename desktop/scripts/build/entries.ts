@@ -46,4 +46,6 @@ export const NATIVE_PAGES: string[] = [
   'profile-create',
   'profile-selector',
   'recovery',
+  'transition',
+  'user-login',
 ]

@@ -4,7 +4,9 @@ import { DESKTOP_SETTINGS_NAMESPACE } from '../../contracts/desktop-settings.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { desktopWebServerHost } from '../../contracts/network-access.ts'
 import { installThinkingLanguagePrompt } from '../../extensions/thinking-language.ts'
+import { desktopBootRecoveryInjections } from '../../recovery/boot-page.ts'
 import { applySharedVendorBundles } from '../routes/shared-vendor.ts'
+import { mountProviderSyncRoute, mountUserSessionRoute } from './account-routes.ts'
 import { forwardAppearance } from './appearance.ts'
 import { type Config, DesktopSettingsSchema, validateDesktopSettings } from './config.ts'
 import { followDesktopSettings } from './live-settings.ts'
@@ -39,15 +41,18 @@ export function apply(ctx: Context, config: Config): void {
   })
 
   mountCaRoute(ctx)
+  ctx.on('webserver/index-inject', (table) => table.push(...desktopBootRecoveryInjections()))
   applySharedVendorBundles(ctx)
   mountSettingsRoutes(ctx)
   mountRendererBootRoute(ctx, runtime)
   mountNativePathRoutes(ctx, runtime)
+  mountUserSessionRoute(ctx)
   ctx.effect(
     () => followDesktopSettings(ctx, settings, config),
     'tovu-plugin-desktop: live browser access and restart-applied native settings',
   )
   forwardAppearance(ctx, runtime)
+  mountProviderSyncRoute(ctx, config.providerApiBaseUrl)
   installThinkingLanguagePrompt(ctx)
 
   // Only scheduled: the window is mounted once the whole generation has booted.

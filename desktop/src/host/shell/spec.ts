@@ -1,5 +1,5 @@
 import type { Context } from '@tarnel-ai/korvel'
-import { DESKTOP_PRODUCT_NAME } from '../../base/identity.ts'
+import { desktopBrandingSnapshot, displayDesktopBrandingName } from '../../account/branding.ts'
 import { packagePath } from '../../base/package-paths.ts'
 import { desktopLoopbackOrigin } from '../../contracts/network-access.ts'
 import type { DesktopShellSpec } from '../../contracts/runtime.ts'
@@ -20,7 +20,7 @@ export function desktopShellSpec(ctx: Context, config: Config): DesktopShellSpec
     windowsMaterial,
     windowsBuild,
   )
-  const productName = DESKTOP_PRODUCT_NAME
+  const productName = displayDesktopBrandingName(desktopBrandingSnapshot())
 
   return {
     ...config,

@@ -10,6 +10,7 @@ import {
   readStateFile,
   type StateFileRules,
 } from '../../base/state-file.ts'
+import { strictStateRules } from '../../base/strict-state-rules.ts'
 import { hasExactKeys } from '../../contracts/records.ts'
 import { boundedPath, DesktopDataDirectoryError } from './paths.ts'
 
@@ -40,14 +41,7 @@ export function desktopDataDirectoryStatePath(userDataDir: string): string {
 }
 
 function fileRules(path: string): StateFileRules {
-  const details = {
-    'not-a-file': `state is not a regular file: ${path}`,
-    'too-large': `state exceeds ${MAX_STATE_BYTES} bytes`,
-    'wrong-mode': 'state permissions must be 600',
-    changed: 'state changed while it was being opened',
-    'not-utf8': 'state must contain valid UTF-8',
-  }
-  return { maxBytes: MAX_STATE_BYTES, otherMode: 'refuse', refuse: (fault) => invalidState(details[fault]) }
+  return strictStateRules(path, MAX_STATE_BYTES, invalidState)
 }
 
 export function readDesktopDataDirectoryState(userDataDir: string): DesktopDataDirectoryStateV1 | undefined {

@@ -37,6 +37,16 @@ export function createDesktopLocalWindow(options: DesktopLocalWindowOptions): Br
   return window
 }
 
+/** A stand-alone window for a local page: named for assistive technology, without a menu, not yet shown. */
+export function createTitledLocalWindow(
+  options: DesktopLocalWindowOptions & { title: string },
+): BrowserWindow {
+  const window = createDesktopLocalWindow({ show: false, autoHideMenuBar: true, ...options })
+  window.accessibleTitle = options.title
+  window.removeMenu()
+  return window
+}
+
 export function localPageUrl(page: string, query: Record<string, string> = {}): string {
   const url = pathToFileURL(outputPath('native-ui', `${page}.html`))
   url.search = new URLSearchParams(query).toString()
@@ -61,13 +71,13 @@ export function onPageAnswer(window: BrowserWindow, listener: (address: string) 
 }
 
 /** Best effort: the window may close at any moment, and nothing depends on the page having heard. */
-export function dispatchPageEvent(
+export async function dispatchPageEvent(
   window: BrowserWindow,
   name: string,
   detail: unknown,
   userGesture = false,
-): void {
+): Promise<void> {
   if (window.isDestroyed()) return
   const event = `new CustomEvent(${JSON.stringify(name)}, { detail: ${JSON.stringify(detail)} })`
-  window.webContents.executeJavaScript(`window.dispatchEvent(${event})`, userGesture).catch(() => {})
+  await window.webContents.executeJavaScript(`window.dispatchEvent(${event})`, userGesture).catch(() => {})
 }

@@ -1,0 +1,96 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { testErp } from '../../../testing/erp.ts'
+import { permissions, temporaryFolder } from '../../../testing/files.ts'
+import { AuditOutbox, MAX_QUEUED } from './outbox.ts'
+import { SPOOL_DIR_NAME } from './spool.ts'
+
+const DAY_MS = 86_400_000
+const range = (length: number) => Array.from({ length }, (_, index) => index)
+const recordAt = (time: number) => ({ channel: 'ledger', time, attributes: {} })
+
+async function auditIn(files: Record<string, string> = {}) {
+  const homeDir = temporaryFolder(files)
+  const folder = join(homeDir, SPOOL_DIR_NAME)
+  const erp = await testErp()
+  const token = vi.fn<() => string | undefined>(() => erp.issueToken('alice'))
+  const warn = vi.fn()
+  const names = () => readdirSync(folder).sort()
+  let made = 0
+  const add = (outbox: AuditOutbox, count: number) => {
+    for (const _ of range(count)) outbox.add(recordAt(made++))
+    return outbox
+  }
+  return {
+    ...{ erp, token, warn, folder, names, add },
+    /** The outbox of a new start, holding so many records. */
+    start: (count = 0) => add(new AuditOutbox({ homeDir, apiBaseUrl: `${erp.root}/`, token, warn }), count),
+    spooledCounts: () => names().map((name) => JSON.parse(readFileSync(join(folder, name), 'utf8')).length),
+    received: () => erp.auditEvents.map(({ record }) => record.time),
+  }
+}
+
+test('records made while the ERP is down arrive in order, once, in a later start', async () => {
+  const audit = await auditIn()
+  audit.erp.fail('drop')
+  await audit.start(450).close()
+  expect(audit.spooledCounts()).toEqual([200, 250])
+  expect(['', ...audit.names()].map((name) => permissions(join(audit.folder, name)))).toEqual([
+    0o700, 0o600, 0o600,
+  ])
+
+  audit.erp.recover()
+  audit.erp.fail({ status: 500 }, { times: 1 })
+  const next = audit.start(201)
+  await next.flush()
+  expect(audit.received()).toEqual([])
+  await Promise.all([next.flush(), next.flush()])
+  expect([audit.received(), audit.names()]).toEqual([range(651), []])
+})
+
+test('closing gives up on a hanging upload and spools it with everything behind it', async () => {
+  const audit = await auditIn()
+  audit.erp.fail('hang')
+  const outbox = audit.start(3)
+  void outbox.flush()
+  await vi.waitUntil(() => audit.erp.requests.length > 0, 10_000)
+  await audit.add(outbox, 2).close()
+  expect(audit.spooledCounts()).toEqual([3, 2])
+})
+
+test('sends nothing without a token, and moves a long queue to the spool', async () => {
+  const audit = await auditIn()
+  audit.token.mockReturnValueOnce(undefined)
+  const outbox = audit.start(MAX_QUEUED + 1)
+  await outbox.flush()
+  expect([audit.erp.requests, audit.spooledCounts()]).toEqual([[], [...Array(10).fill(200), 1]])
+  await outbox.flush()
+  expect(audit.received()).toEqual(range(MAX_QUEUED + 1))
+})
+
+test('keeps a batch that neither the ERP nor the spool takes', async () => {
+  const audit = await auditIn({ [SPOOL_DIR_NAME]: 'a file in the way' })
+  audit.erp.fail({ status: 503 }, { times: 1 })
+  const outbox = audit.start(2)
+  await outbox.flush()
+  expect(audit.warn).toHaveBeenCalledWith(expect.stringContaining('spool write failed'))
+  await outbox.flush()
+  expect(audit.received()).toEqual([0, 1])
+})
+
+test('holds the spool to 500 files and a week, and sends past a damaged file', async () => {
+  const aged = (days: number) =>
+    JSON.stringify([{ record: recordAt(-1), spooledAt: Date.now() - days * DAY_MS }])
+  const content = (n: number) => ({ 101: '[{"rec', 102: aged(8) })[n] ?? aged(6)
+  const audit = await auditIn(
+    Object.fromEntries(range(600).map((n) => [`${SPOOL_DIR_NAME}/${1000 + n}-a.json`, content(n)])),
+  )
+  audit.token.mockReturnValueOnce(undefined)
+  await audit.start(1).close()
+  expect(audit.names()).toHaveLength(499)
+  expect(audit.names().slice(0, 2)).toEqual(['1101-a.json', '1103-a.json'])
+
+  await audit.start().flush()
+  expect([audit.received().length, audit.names()]).toEqual([498, ['1101-a.json']])
+})

@@ -1,0 +1,81 @@
+// Where audit records wait for the ERP, across starts. It lies in the home, so each user's stay their own.
+import { randomInt } from 'node:crypto'
+import { readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { ensurePrivateDirectory, replaceFile } from '../../base/state-file.ts'
+import { isRecord } from '../../contracts/records.ts'
+
+export const SPOOL_DIR_NAME = 'agent-audit-spool'
+export const SPOOL_MAX_FILES = 500
+export const SPOOL_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000
+
+export interface QueuedRecord {
+  readonly record: object
+  /** When the record was queued. */
+  readonly spooledAt: number
+}
+
+export interface SpooledBatch {
+  readonly name: string
+  readonly batch: readonly QueuedRecord[]
+}
+
+export class AuditSpool {
+  readonly #folder: string
+  #lastStamp = 0
+  readonly #writtenSincePrune = new Set<string>()
+
+  constructor(homeDir: string) {
+    this.#folder = join(homeDir, SPOOL_DIR_NAME)
+  }
+
+  /** The batch is on disk when this returns. */
+  write(batch: readonly QueuedRecord[]): void {
+    ensurePrivateDirectory(this.#folder, () => new Error(`${this.#folder} is not a real directory`))
+    // Names decide the order of sending, so two files of one millisecond must not share a stamp.
+    this.#lastStamp = Math.max(Date.now(), this.#lastStamp + 1)
+    const name = `${this.#lastStamp}-${randomInt(36 ** 6).toString(36)}.json`
+    replaceFile(join(this.#folder, name), JSON.stringify(batch))
+    this.#writtenSincePrune.add(name)
+  }
+
+  /** Oldest first, one in memory at a time. A damaged file is skipped, so that it holds up no other. */
+  async *batches(): AsyncGenerator<SpooledBatch> {
+    for (const name of await this.#names()) {
+      const batch = await readBatch(join(this.#folder, name)).catch(() => undefined)
+      if (batch) yield { name, batch }
+    }
+  }
+
+  remove(name: string): Promise<void> {
+    return rm(join(this.#folder, name), { force: true })
+  }
+
+  /** After a write, brings the folder back within its limits of size and age. Never fails. */
+  async prune(): Promise<void> {
+    const fresh = [...this.#writtenSincePrune]
+    if (fresh.length === 0) return
+    this.#writtenSincePrune.clear()
+    const discard = (name: string) => this.remove(name).catch(() => {})
+    for (const name of (await this.#names()).slice(0, -SPOOL_MAX_FILES)) await discard(name)
+    const oldest = Date.now() - SPOOL_MAX_AGE_MS
+    for await (const { name, batch } of this.batches()) {
+      // A new file gets its chance to be sent, however long its records sat in memory.
+      if (!fresh.includes(name) && batch.some(({ spooledAt }) => spooledAt < oldest)) await discard(name)
+    }
+  }
+
+  async #names(): Promise<string[]> {
+    const names = await readdir(this.#folder).catch(() => [])
+    return names.filter((name) => name.endsWith('.json')).sort()
+  }
+}
+
+async function readBatch(path: string): Promise<QueuedRecord[] | undefined> {
+  const batch: unknown = JSON.parse(await readFile(path, 'utf8'))
+  return Array.isArray(batch) && batch.every(isQueuedRecord) ? batch : undefined
+}
+
+function isQueuedRecord(value: unknown): value is QueuedRecord {
+  return isRecord(value) && isRecord(value.record) && typeof value.spooledAt === 'number'
+}

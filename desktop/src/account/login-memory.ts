@@ -1,0 +1,137 @@
+// Who signed in last, and where each user's Kelmar home lies. Never a token or a password.
+import { unlink } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
+import { isAbsolutePath } from '../base/absolute-path.ts'
+import {
+  ensurePrivateDirectory,
+  PRIVATE_DIRECTORY_MODE,
+  PRIVATE_FILE_MODE,
+  readStateBytes,
+  readStateFile,
+  type StateFileRules,
+  setMode,
+} from '../base/state-file.ts'
+import { strictStateRules } from '../base/strict-state-rules.ts'
+import { attempt } from '../contracts/attempt.ts'
+import { errorCode } from '../contracts/errors.ts'
+import { hasExactKeys } from '../contracts/records.ts'
+
+export const USER_HOMES_ROOT_DIRECTORY = 'dravel'
+
+const MAX_PATH_BYTES = 32_768
+const MAX_STATE_BYTES = 65_536
+const MAX_NAME_BYTES = 255
+
+export interface DesktopLoginMemoryStateV1 {
+  readonly version: 1
+  readonly userKey: string
+  readonly displayName: string | null
+  readonly updatedAt: string
+}
+
+export interface DesktopLoginMemory {
+  readonly state: DesktopLoginMemoryStateV1
+  readonly homeDir: string
+}
+
+export class DesktopLoginMemoryError extends Error {
+  override readonly name = 'DesktopLoginMemoryError'
+  readonly code: 'invalid-path' | 'invalid-user'
+
+  constructor(code: DesktopLoginMemoryError['code'], detail: string) {
+    super(`tovu-plugin-desktop: ${detail}`)
+    this.code = code
+  }
+}
+
+/** Whether the value can name a folder directly inside the root of the homes. */
+export function validDesktopUserKey(value: string): boolean {
+  if (value === '' || value === '.' || Buffer.byteLength(value) > MAX_NAME_BYTES) return false
+  return !['/', '\\', '..', '\0', '\r', '\n'].some((forbidden) => value.includes(forbidden))
+}
+
+export function userHomesRootDirectoryPath(): string {
+  return join(homedir(), USER_HOMES_ROOT_DIRECTORY)
+}
+
+export function userHomeDirectoryPath(userKey: string): string {
+  if (!validDesktopUserKey(userKey)) throw invalid('user key must be a directory-name-safe value')
+  return join(userHomesRootDirectoryPath(), userKey)
+}
+
+export function desktopLoginMemoryStatePath(userDataDir: string): string {
+  if (isAbsolutePath(userDataDir) && Buffer.byteLength(userDataDir) <= MAX_PATH_BYTES)
+    return join(userDataDir, 'user-login', 'state.json')
+  throw new DesktopLoginMemoryError(
+    'invalid-path',
+    'Desktop user-data directory must be a bounded absolute path',
+  )
+}
+
+export function readDesktopLoginMemory(userDataDir: string): DesktopLoginMemory | undefined {
+  const path = desktopLoginMemoryStatePath(userDataDir)
+  const text = readStateFile(path, fileRules(path))
+  return text === undefined ? undefined : memoryOf(parseState(text))
+}
+
+export async function writeDesktopLoginMemory(
+  userDataDir: string,
+  input: { readonly userKey: string; readonly displayName?: string | null },
+): Promise<DesktopLoginMemory> {
+  const displayName = input.displayName?.trim() || null
+  const updatedAt = new Date().toISOString()
+  const memory = memoryOf({ version: 1, userKey: input.userKey.trim(), displayName, updatedAt })
+  if (displayName && Buffer.byteLength(displayName) > MAX_NAME_BYTES)
+    throw invalid('displayName exceeds the bounded length')
+
+  const path = desktopLoginMemoryStatePath(userDataDir)
+  ensurePrivateDirectory(dirname(path), () => invalid(`state directory is unsafe: ${dirname(path)}`))
+  readStateBytes(path, fileRules(path)) // an unsafe file blocks the write
+  await writeFileAtomic(path, `${JSON.stringify(memory.state, null, 2)}\n`, {
+    mode: PRIVATE_FILE_MODE,
+    dirMode: PRIVATE_DIRECTORY_MODE,
+  })
+  if (process.platform !== 'win32') setMode(path, PRIVATE_FILE_MODE)
+  return memory
+}
+
+/** Fails when the file stays, since the next start would then skip the sign-in. */
+export async function clearDesktopLoginMemory(userDataDir: string): Promise<void> {
+  try {
+    await unlink(desktopLoginMemoryStatePath(userDataDir))
+  } catch (cause) {
+    if (errorCode(cause) !== 'ENOENT') throw cause
+  }
+}
+
+function invalid(detail: string): DesktopLoginMemoryError {
+  return new DesktopLoginMemoryError('invalid-user', `invalid Desktop login memory: ${detail}`)
+}
+
+function fileRules(path: string): StateFileRules {
+  return strictStateRules(path, MAX_STATE_BYTES, invalid)
+}
+
+function memoryOf(state: DesktopLoginMemoryStateV1): DesktopLoginMemory {
+  return Object.freeze({ state: Object.freeze(state), homeDir: userHomeDirectoryPath(state.userKey) })
+}
+
+function parseState(text: string): DesktopLoginMemoryStateV1 {
+  const state = attempt((): unknown => JSON.parse(text))
+  if (state === undefined) throw invalid('memory must contain valid JSON')
+  if (
+    !hasExactKeys(state, ['version', 'userKey', 'displayName', 'updatedAt']) ||
+    state.version !== 1 ||
+    typeof state.userKey !== 'string' ||
+    !validDesktopUserKey(state.userKey) ||
+    (state.displayName !== null && typeof state.displayName !== 'string')
+  ) {
+    throw invalid('memory must contain exactly the supported version-one fields')
+  }
+  const { userKey, displayName, updatedAt } = state
+  if (typeof updatedAt !== 'string') throw invalid('updatedAt must be a string')
+  if (new Date(updatedAt).toJSON() !== updatedAt) throw invalid('updatedAt must be a canonical ISO timestamp')
+  return { version: 1, userKey, displayName, updatedAt }
+}

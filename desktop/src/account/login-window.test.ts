@@ -1,0 +1,89 @@
+import { join } from 'node:path'
+import { startShell } from 'stand-in-shell/client'
+import { expect, onTestFinished, type TestContext, test } from 'vitest'
+import { testErp } from '../../testing/erp.ts'
+import { temporaryFolder } from '../../testing/files.ts'
+import { requireProgram } from '../../testing/programs.ts'
+
+const SOON = { timeout: 30_000 }
+
+async function startSignIn(context: TestContext, env: Record<string, string> = {}) {
+  requireProgram('chromium', context)
+  const erp = await testErp()
+  const shell = await startShell({
+    main: join(import.meta.dirname, 'fixtures', 'sign-in.js'),
+    env: { HOME: temporaryFolder(), ERP_ROOT: erp.root, ...env },
+  })
+  onTestFinished(() => shell.stop())
+  const outcomes = () => (shell.output().match(/^\{.*\}$/gm) ?? []).map((line) => JSON.parse(line))
+  return { erp, shell, expectOutcomes: (...all: object[]) => expect.poll(outcomes, SOON).toEqual(all) }
+}
+
+test('signs one user in after a wrong password, and the next in the same window', async (context) => {
+  const { erp, shell, expectOutcomes } = await startSignIn(context)
+  const window = await shell.window('user-login.html')
+  await shell.until(({ windows }) => windows[0]?.visible)
+  const page = await shell.page(window)
+  const [account, password] = [page.getByLabel('账号'), page.getByLabel('密码')]
+  const submit = async (name: string, secret: string) => {
+    await account.fill(name)
+    await password.fill(secret)
+    await page.keyboard.press('Enter')
+  }
+  const stored = () => page.evaluate('({ ...localStorage })')
+  const focused = () => page.evaluate('document.activeElement.id')
+  expect(await focused()).toBe('account')
+
+  await submit('  ', 'secret')
+  await page.getByRole('alert').getByText('请输入账号和密码。').waitFor()
+  erp.fail({ status: 401, json: { message: `"错" \\ '误'` } }, { times: 1 })
+  await page.getByText('记住我').click()
+  await submit(' alice ', 'a+b c')
+  await page.getByRole('alert').getByText(`"错" \\ '误'`).waitFor()
+  expect(erp.requests.map(({ json }) => json)).toEqual([{ username: 'alice', password: 'a+b c' }])
+  expect([await focused(), await password.inputValue()]).toEqual(['password', 'a+b c'])
+
+  await submit('alice', erp.password)
+  await expectOutcomes({ user: 'alice' })
+  expect(await page.getByRole('button', { name: '正在登录…' }).isDisabled()).toBe(true)
+
+  await page.evaluate(`localStorage.setItem('tovu-desktop-login-password', 'left over')`)
+  await shell.evalMain('await cover()')
+  await page.getByRole('status').getByText('正在初始化...').waitFor()
+  await shell.evalMain('signIn()')
+  await shell.window('user-login.html')
+  expect([await account.inputValue(), await password.inputValue()]).toEqual(['alice', ''])
+  expect(await stored()).toEqual({
+    'tovu-desktop-login-remember-me': '1',
+    'tovu-desktop-login-username': 'alice',
+  })
+
+  await page.getByText('记住我').click()
+  await submit('bob', erp.password)
+  await expectOutcomes({ user: 'alice' }, { user: 'bob' })
+  expect(await stored()).toEqual({})
+  expect((await shell.state()).windows).toMatchObject([{ id: window.id, title: '' }])
+  expect(shell.output()).not.toContain(erp.password)
+})
+
+test('cancels every submission, acts on one at a time, and ends when the window closes', async (context) => {
+  const { erp, shell, expectOutcomes } = await startSignIn(context)
+  const window = await shell.window('user-login.html')
+  erp.fail('hang')
+  await shell.evalMain(`globalThis.cancelled = []
+    electron.BrowserWindow.getAllWindows()[0].webContents.on('will-navigate', (e) => cancelled.push(e.defaultPrevented))`)
+  const queries = ['username=a&password=p&extra=1', 'username=b&password=p', 'username=c&password=p']
+  for (const [index, query] of queries.entries()) {
+    await shell.eval(window, `location.assign('tovu-user-login://submit?${query}')`)
+    await expect.poll(() => shell.evalMain('return cancelled'), SOON).toEqual(Array(index + 1).fill(true))
+  }
+  await expect.poll(() => erp.requests, SOON).not.toEqual([])
+  await shell.close(window)
+  await expectOutcomes({ user: null })
+  expect(erp.requests.map(({ json }) => json)).toEqual([{ username: 'b', password: 'p' }])
+})
+
+test('fails when the page does not load, instead of passing for a closed window', async (context) => {
+  const { expectOutcomes } = await startSignIn(context, { MISSING_PAGE: '1' })
+  await expectOutcomes({ error: 'ERR_FILE_NOT_FOUND' })
+})
