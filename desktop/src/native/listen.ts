@@ -17,12 +17,14 @@ type PlainEvent =
   | 'focus'
   | 'hide'
   | 'leave-full-screen'
+  | 'minimize'
   | 'move'
   | 'ready-to-show'
   | 'resize'
   | 'restore'
   | 'show'
   | 'did-start-loading'
+  | 'did-finish-load'
 
 interface NativeListeners extends Record<PlainEvent, () => void> {
   close(event: Event): void

@@ -20,6 +20,7 @@ import type {
 import { shareInFlight } from '../contracts/single-run.ts'
 import type { DesktopInstallationId } from '../contracts/updates.ts'
 import type { WindowsVolumeQuery } from '../diagnostics/volumes/query.ts'
+import { ProfileCreateWindow } from '../profiles/windows/create-window.ts'
 import { performDiagnosticExport } from './diagnostics-export.ts'
 import { showDesktopMessageBox } from './dialog/dialog-window.ts'
 import { askAboutFailedPlugins, askToConfirm, type RuntimeSurface } from './dialog/runtime-dialogs.ts'
@@ -37,7 +38,7 @@ import { TrayRegistry } from './menus/tray-registry.ts'
 import { type NativePlatformStrategy, nativePlatformStrategy } from './platform-strategy.ts'
 import { launchTerminal } from './terminal-launch.ts'
 import { type DesktopRestartKind, desktopRestartConfirmationCopy } from './texts/confirmation-texts.ts'
-import { createUpdateAdapter } from './update-adapter.ts'
+import { createUpdateAdapter, createUpdateArtifactCleanup, type UpdateRuntime } from './updates/adapter.ts'
 import { FileMainWindowStateStore, type MainWindowStateStore } from './windows/main-window-state.ts'
 import { windowsBuildNumber } from './windows-build.ts'
 import { NativeWorkspaceAdmission } from './workspace-admission.ts'
@@ -71,12 +72,14 @@ export class NativeDesktopRuntime implements DesktopRuntime {
   readonly #trayItems: TrayRegistry
   readonly #boot: RendererBootMonitor
   readonly #workspaces: NativeWorkspaceAdmission
+  readonly #offerUpdateArtifactCleanup: () => Promise<void>
 
   #locale: DesktopLocale = 'en'
   #quitting = false
   #spec: DesktopShellSpec | undefined
   #mountTask: Promise<void> | undefined
   #generation: NativeShellGeneration | undefined
+  #profileCreator: ProfileCreateWindow | undefined
   #terminal: DesktopTerminalSpec | undefined
   #residentWindow: BrowserWindow | undefined
   #switchUser: SwitchUser | undefined
@@ -109,12 +112,17 @@ export class NativeDesktopRuntime implements DesktopRuntime {
         return parent ? dialog.showOpenDialog(parent, chooser) : dialog.showOpenDialog(chooser)
       },
     })
-    this.updates = createUpdateAdapter({
+    const updateRuntime: UpdateRuntime = {
+      ...this.#surface,
       platform: this.#strategy,
       currentVersion: PRODUCT_VERSION,
       installationId: options.installationId,
       show: () => this.show(),
-    })
+      invokeUpdateCheck: () => this.#trayItems.invokeUpdateCheck(),
+      shellExit: () => this.#shellExit(),
+    }
+    this.updates = createUpdateAdapter(updateRuntime)
+    this.#offerUpdateArtifactCleanup = createUpdateArtifactCleanup(updateRuntime)
   }
 
   // The window generation
@@ -130,6 +138,8 @@ export class NativeDesktopRuntime implements DesktopRuntime {
       try {
         await this.#mountTask
       } finally {
+        this.#profileCreator?.close()
+        this.#profileCreator = undefined
         this.#generation?.release()
         this.#generation = undefined
         this.#mountTask = undefined
@@ -188,7 +198,9 @@ export class NativeDesktopRuntime implements DesktopRuntime {
       buildApplicationMenuItems: () => this.#trayItems.buildApplicationMenuItems(),
       buildTrayTemplate: () =>
         this.#trayItems.buildTrayTemplate(this.#locale, spec.productName, trayCommands),
+      locale: () => this.#locale,
       isQuitting: () => this.#quitting,
+      canRecoverRenderer: () => this.#boot.bootedHealthy,
       stopRendererBootMonitoring: () => this.stopRendererBootMonitoring(),
       abortRendererBootMonitoring: (cause) => this.#boot.gate?.stop(cause),
       failRendererBoot: (error) => this.#boot.gate?.fail('renderer-failed', error),
@@ -200,6 +212,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
       throw cause
     }
     this.#boot.gate?.acceptNativeMount()
+    void this.#offerUpdateArtifactCleanup()
   }
 
   #chromeActions(): CompatibilityShellActions {
@@ -283,8 +296,9 @@ export class NativeDesktopRuntime implements DesktopRuntime {
   }
 
   openProfileCreateWindow(request: DesktopProfileCreateRequest): void {
-    this.#surface.logError('the profile-create window is unavailable')
-    request.onCancel?.()
+    if (!this.#profileCreator?.isOpen)
+      this.#profileCreator = new ProfileCreateWindow({ ...request, locale: this.#locale })
+    this.#profileCreator.open()
   }
 
   // The health of the first renderer boot
@@ -302,6 +316,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
 
   reportRendererBoot(report: RendererBootReport): void {
     this.#boot.gate?.report(report)
+    this.#generation?.reportRendererRecovery(report)
   }
 
   stopRendererBootMonitoring(): void {
@@ -343,6 +358,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
 
   prepareToQuit(): void {
     this.#quitting = true
+    this.#generation?.stopRendererRecovery()
     this.stopRendererBootMonitoring()
   }
 
@@ -356,6 +372,15 @@ export class NativeDesktopRuntime implements DesktopRuntime {
       await this.#options.restart(kind === 'normal' ? undefined : kind)
     }
   })
+
+  #shellExit(): (() => Promise<void>) | undefined {
+    const spec = this.#spec
+    if (!spec) return undefined
+    return () => {
+      this.#quitting = true
+      return this.#quit(spec, 0)
+    }
+  }
 
   /** The request travels through the Host. After a Host crash the user must still be able to quit. */
   async #quit(spec: DesktopShellSpec, code: number): Promise<void> {

@@ -1,4 +1,6 @@
 import { Plus } from 'lucide-react'
+import type { DesktopRecoveryCopy } from '../../contracts/recovery-texts.ts'
+import { Badge } from './kit/badge.tsx'
 import { Card, CardContent, CardDescription, CardFooter, CardHeader, CardTitle } from './kit/card.tsx'
 import { RecoveryActionLink } from './recovery-actions.tsx'
 
@@ -25,6 +27,17 @@ export interface DesktopProfileSelectorProps {
   readonly createHref?: string
 }
 
+export function profileSelectorLabels(copy: DesktopRecoveryCopy): DesktopProfileSelectorLabels {
+  return {
+    title: copy.profiles,
+    description: copy.profilesBody,
+    current: copy.currentProfile,
+    select: copy.switchProfile,
+    empty: copy.profilesEmpty,
+    create: copy.addProfile,
+  }
+}
+
 const isChoice = (profile: DesktopProfileSelectorItem) => profile.selectable && !profile.current
 
 export function DesktopProfileSelector({
@@ -46,11 +59,7 @@ export function DesktopProfileSelector({
             return (
               <li key={profile.name} className="flex min-h-12 items-center justify-between gap-3">
                 <span className="truncate font-medium">{profile.name}</span>
-                {profile.current && (
-                  <span className="shrink-0 rounded-full bg-secondary px-2.5 py-0.5 text-xs font-medium">
-                    {labels.current}
-                  </span>
-                )}
+                {profile.current && <Badge>{labels.current}</Badge>}
                 {href && <RecoveryActionLink href={href}>{labels.select}</RecoveryActionLink>}
               </li>
             )

@@ -1,13 +1,8 @@
 import { Toast } from '@base-ui/react/toast'
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
 import { useEffect } from 'react'
+import type { RecoveryNotice } from '../../contracts/recovery.ts'
 import { classNames } from './kit/class-names.ts'
-
-export interface RecoveryNotice {
-  readonly tone: 'info' | 'success' | 'warning' | 'error'
-  readonly title: string
-  readonly body: string
-}
 
 /** Always the same, so that a newer notice replaces the one on screen. */
 const NOTICE_ID = 'tovu-recovery-notice'

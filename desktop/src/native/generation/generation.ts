@@ -8,8 +8,9 @@ import {
   type WebContents,
 } from 'electron'
 import { desktopError } from '../../contracts/errors.ts'
+import type { DesktopLocale } from '../../contracts/locale.ts'
 import type { DesktopMenuAction } from '../../contracts/menu-actions.ts'
-import type { DesktopNotification, DesktopShellSpec } from '../../contracts/runtime.ts'
+import type { DesktopNotification, DesktopShellSpec, RendererBootReport } from '../../contracts/runtime.ts'
 import type { LogError } from '../error-log.ts'
 import { listen } from '../listen.ts'
 import { runMenuAction, toggleDeveloperTools } from '../menus/menu-actions.ts'
@@ -22,7 +23,7 @@ import { BoundsKeeper } from './bounds-keeper.ts'
 import { CompatibilityShell, type CompatibilityShellActions } from './compatibility-shell.ts'
 import { loadIcon, prepareTrayIcon } from './icons.ts'
 import { installNavigationPolicy } from './navigation-policy.ts'
-import { watchPageFailures } from './page-failures.ts'
+import { RendererSupervisor } from './renderer-supervisor.ts'
 import { WindowBehaviour } from './window-behaviour.ts'
 import { installZoomKeys } from './zoom-keys.ts'
 
@@ -37,7 +38,10 @@ export interface NativeShellGenerationOptions {
   readonly residentWindow?: BrowserWindow
   buildApplicationMenuItems(): MenuItemConstructorOptions[]
   buildTrayTemplate(): MenuItemConstructorOptions[]
+  locale(): DesktopLocale
   isQuitting(): boolean
+  /** True once the first renderer boot was healthy. */
+  canRecoverRenderer(): boolean
   stopRendererBootMonitoring(): void
   abortRendererBootMonitoring(cause: unknown): void
   failRendererBoot(error: string): void
@@ -46,6 +50,7 @@ export interface NativeShellGenerationOptions {
 interface Mounted {
   readonly window: BrowserWindow
   readonly behaviour: WindowBehaviour
+  readonly supervisor: RendererSupervisor
   /** Shows the product page: the content view's in an isolated mode, else the window's own. */
   readonly renderer: WebContents
   readonly compatibilityShell: CompatibilityShell | undefined
@@ -81,6 +86,7 @@ export class NativeShellGeneration {
       await this.#loadProductPage(this.#mounted)
       // Last, so that no command can be chosen before there is a page.
       this.#createTray()
+      this.#live?.supervisor.start()
     } catch (cause) {
       this.#options.abortRendererBootMonitoring(cause)
       this.release()
@@ -90,6 +96,7 @@ export class NativeShellGeneration {
 
   show(): void {
     this.#live?.behaviour.reveal()
+    void this.#live?.supervisor.offerRecovery()
   }
 
   notifyAttention(notification: DesktopNotification): void {
@@ -111,7 +118,15 @@ export class NativeShellGeneration {
   }
 
   reloadRenderer(): void {
-    this.#require('renderer reload requires').renderer.reloadIgnoringCache()
+    this.#require('renderer reload requires').supervisor.reloadRenderer()
+  }
+
+  reportRendererRecovery(report: RendererBootReport): void {
+    this.#mounted?.supervisor.report(report)
+  }
+
+  stopRendererRecovery(): void {
+    this.#mounted?.supervisor.stop()
   }
 
   toggleDeveloperTools(): void {
@@ -167,12 +182,17 @@ export class NativeShellGeneration {
     this.#undo.push(() => compatibilityShell?.dispose())
     const behaviour = new WindowBehaviour(window, { platform, bounds, isQuitting, show: () => this.show() })
     this.#undo.push(() => behaviour.dispose())
-    return {
+    const renderer = compatibilityShell?.content ?? window.webContents
+    const supervisor = new RendererSupervisor({
+      ...this.#options,
       window,
-      behaviour,
-      compatibilityShell,
-      renderer: compatibilityShell?.content ?? window.webContents,
-    }
+      renderer,
+      chrome: compatibilityShell?.chrome,
+      url: spec.url,
+      show: () => this.show(),
+    })
+    this.#undo.push(() => supervisor.dispose())
+    return { window, behaviour, supervisor, compatibilityShell, renderer }
   }
 
   #obtainWindow(isolated: boolean, bounds: BoundsKeeper): BrowserWindow {
@@ -199,11 +219,11 @@ export class NativeShellGeneration {
   }
 
   async #loadProductPage({ behaviour, renderer, compatibilityShell }: Mounted): Promise<void> {
-    const { spec, logError, failRendererBoot } = this.#options
+    const { spec, logError } = this.#options
     const { origin } = new URL(spec.url)
     this.#undo.push(installNavigationPolicy(renderer, origin, logError))
     for (const page of compatibilityShell ? [renderer, compatibilityShell.chrome] : [renderer]) {
-      this.#undo.push(installZoomKeys(page, renderer), watchPageFailures(page, logError, failRendererBoot))
+      this.#undo.push(installZoomKeys(page, renderer))
     }
 
     await compatibilityShell?.load()

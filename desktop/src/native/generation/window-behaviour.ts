@@ -1,10 +1,10 @@
-import { app, type BrowserWindow } from 'electron'
+import type { BrowserWindow } from 'electron'
 import type { DesktopPlatform } from '../../contracts/presentation.ts'
 import type { DesktopNotification } from '../../contracts/runtime.ts'
 import { once } from '../../contracts/single-run.ts'
 import { listen, refuse } from '../listen.ts'
 import { showSystemNotification } from '../system-notification.ts'
-import { applicationNeedsReveal, revealApplication } from '../windows/reveal.ts'
+import { revealApplication, showOnActivation } from '../windows/reveal.ts'
 import { Attention } from './attention.ts'
 import type { BoundsKeeper } from './bounds-keeper.ts'
 import { WindowHider } from './window-hider.ts'
@@ -34,11 +34,8 @@ export class WindowBehaviour {
     this.#attention = new Attention(window, platform)
     this.#hider = new WindowHider(window, platform)
 
-    const activate = () => {
-      if (!window.isDestroyed() && applicationNeedsReveal(window, platform)) show()
-    }
     this.#stopListening = [
-      listen(app, platform === 'darwin' ? { activate, 'did-become-active': activate } : { activate }),
+      showOnActivation(window, show, platform),
       listen(window, {
         close: (event) => {
           bounds.save(window)

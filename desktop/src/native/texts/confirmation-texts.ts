@@ -1,5 +1,6 @@
-import { DESKTOP_PRODUCT_NAME, DESKTOP_PRODUCT_NAME_EN } from '../../base/identity.ts'
+import { DESKTOP_PRODUCT_NAME } from '../../base/identity.ts'
 import { type DesktopLocale, pairedTexts } from '../../contracts/locale.ts'
+import { desktopRecoveryCopy } from '../../contracts/recovery-texts.ts'
 
 export interface DesktopRestartConfirmationCopy {
   readonly title: string
@@ -11,6 +12,18 @@ export interface DesktopRestartConfirmationCopy {
 
 export type DesktopDiagnosticsPrivacyCopy = DesktopRestartConfirmationCopy
 export type DesktopRestartKind = 'normal' | 'recovery' | 'safe-mode'
+
+/** The tray asks in the Recovery Assistant's words. */
+function safeModeConfirmation(locale: DesktopLocale): DesktopRestartConfirmationCopy {
+  const copy = desktopRecoveryCopy(locale)
+  return {
+    title: copy.confirmSafeMode,
+    message: copy.confirmSafeModeMessage,
+    detail: copy.confirmSafeModeBody,
+    confirm: copy.confirmSafeModeAction,
+    cancel: copy.cancel,
+  }
+}
 
 const RESTART = pairedTexts<Record<DesktopRestartKind, DesktopRestartConfirmationCopy>>({
   en: {
@@ -29,13 +42,7 @@ const RESTART = pairedTexts<Record<DesktopRestartKind, DesktopRestartConfirmatio
       confirm: 'Restart in Recovery Mode',
       cancel: 'Cancel',
     },
-    'safe-mode': {
-      title: 'Enter Safe Mode?',
-      message: 'Restart with a clean, temporary Tovu environment?',
-      detail: `${DESKTOP_PRODUCT_NAME_EN} will create an isolated Tovu home without reading your normal Tovu data directory. Your normal Profiles and data are not changed. The temporary environment is deleted on the next normal launch after you leave Safe Mode.`,
-      confirm: 'Restart in Safe Mode',
-      cancel: 'Cancel',
-    },
+    'safe-mode': safeModeConfirmation('en'),
   },
   zh: {
     normal: {
@@ -52,13 +59,7 @@ const RESTART = pairedTexts<Record<DesktopRestartKind, DesktopRestartConfirmatio
       confirm: '重启到恢复模式',
       cancel: '取消',
     },
-    'safe-mode': {
-      title: '进入安全模式？',
-      message: '使用全新的一次性 Tovu 环境重启？',
-      detail: `${DESKTOP_PRODUCT_NAME} 将创建一个不读取正常 Tovu 数据目录的独立 Tovu Home，不会修改原有 Profile 和数据。退出安全模式后，下一次普通启动会自动删除临时环境。`,
-      confirm: '重启到安全模式',
-      cancel: '取消',
-    },
+    'safe-mode': safeModeConfirmation('zh'),
   },
 })
 

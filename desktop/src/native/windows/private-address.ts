@@ -20,3 +20,9 @@ export function parsePrivateAddress(address: string, scheme: `${string}:`): Priv
 export function hasOnlyKeys(query: URLSearchParams, keys: readonly string[]): boolean {
   return [...query.keys()].every((key) => keys.includes(key))
 }
+
+/** The values of these keys when the query holds each once and nothing else; otherwise none at all. */
+export function exactParameters(query: URLSearchParams, ...keys: string[]): string[] {
+  if (query.size !== keys.length || !keys.every((key) => query.has(key))) return []
+  return keys.flatMap((key) => query.getAll(key))
+}

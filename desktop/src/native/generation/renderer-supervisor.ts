@@ -1,0 +1,201 @@
+import { type BrowserWindow, dialog, type RenderProcessGoneDetails, type WebContents } from 'electron'
+import { errorMessage } from '../../contracts/errors.ts'
+import type { DesktopLocale } from '../../contracts/locale.ts'
+import type { RendererBootReport } from '../../contracts/runtime.ts'
+import { formatDesktopExitCode } from '../../diagnostics/crashes/process-watchers.ts'
+import { DesktopRendererRecovery } from '../../recovery/renderer/reload.ts'
+import { RENDERER_SURFACE_PROBE } from '../../recovery/renderer/surface-probe.ts'
+import { RendererSurfaceWatchdog } from '../../recovery/renderer/watchdog.ts'
+import type { LogError } from '../error-log.ts'
+import { listen } from '../listen.ts'
+import { rendererRecoveryCopy } from '../texts/confirmation-texts.ts'
+import { logRendererHangForensics } from './hang-report.ts'
+
+/** Chromium's code for a load that another navigation replaced. */
+const LOAD_ABORTED = -3
+
+export interface RendererSupervisorOptions {
+  readonly window: BrowserWindow
+  readonly renderer: WebContents
+  /** The compatibility chrome's page, in an isolated mode. */
+  readonly chrome: WebContents | undefined
+  readonly url: string
+  readonly logError: LogError
+  locale(): DesktopLocale
+  isQuitting(): boolean
+  /** Whether the first boot was healthy. Until then a failing page fails the start instead. */
+  canRecoverRenderer(): boolean
+  failRendererBoot(error: string): void
+  show(): void
+}
+
+/** Keeps the product page working under the same Host: it reloads a page that is dead, blank or stuck. */
+export class RendererSupervisor {
+  readonly #options: RendererSupervisorOptions
+  readonly #recovery: DesktopRendererRecovery
+  readonly #watchdog: RendererSurfaceWatchdog
+  readonly #stopListening: (() => void)[]
+  /** The pages that the current automatic reload is still waiting for. */
+  #loading = new Set<WebContents>()
+  #disposed = false
+  #prompting = false
+  #unresponsive = false
+  #expectingCrash = false
+
+  constructor(options: RendererSupervisorOptions) {
+    const { window, renderer, logError } = options
+    this.#options = options
+    this.#recovery = new DesktopRendererRecovery({
+      available: () => this.#available,
+      requireSurface: () => this.#onScreen,
+      reload: () => this.#reloadAllPages(),
+      log: logError,
+      exhausted: () => {
+        this.#logForensics(this.#recovery.detail ?? 'renderer recovery exhausted')
+        void this.offerRecovery()
+      },
+    })
+    this.#watchdog = new RendererSurfaceWatchdog({
+      active: () => this.#canProbe,
+      probe: () => renderer.executeJavaScript(RENDERER_SURFACE_PROBE),
+      healthy: () => this.#recovery.confirmSurface(),
+      hidden: () => this.#recovery.surfaceBecameHidden(),
+      failed: (detail, unresponsive) => {
+        logError(detail)
+        this.#unresponsive = unresponsive
+        this.#logForensics(detail)
+        this.#recovery.fail(detail)
+      },
+    })
+
+    const changed = () => {
+      this.#watchdog.reset()
+      this.#recovery.visibilityChanged()
+    }
+    this.#stopListening = [
+      listen(window, { hide: changed, minimize: changed, show: changed, restore: changed }),
+      listen(renderer, { 'did-start-loading': changed }),
+      ...this.#pages.map((page) => this.#watch(page)),
+    ]
+  }
+
+  start(): void {
+    this.#watchdog.start()
+  }
+
+  report(report: RendererBootReport): void {
+    this.#recovery.report(report)
+  }
+
+  reloadRenderer(): void {
+    const { renderer } = this.#options
+    this.#watchdog.reset()
+    // A stuck page would never get round to unloading.
+    if (this.#unresponsive) {
+      this.#unresponsive = false
+      this.#expectingCrash = true
+      renderer.forcefullyCrashRenderer()
+    }
+    renderer.reloadIgnoringCache()
+  }
+
+  /** Does nothing unless the budget is spent. The system's own box, because our pages may be what is failing. */
+  async offerRecovery(): Promise<void> {
+    if (this.#prompting || !this.#available || !this.#recovery.exhausted) return
+    const { window, locale, show, logError } = this.#options
+    const { title, message, detail, confirm, cancel } = rendererRecoveryCopy[locale()]
+    this.#prompting = true
+    try {
+      show()
+      const { response } = await dialog.showMessageBox(window, {
+        type: 'warning',
+        title,
+        message,
+        detail: `${detail}\n\n${this.#recovery.detail}`,
+        buttons: [confirm, cancel],
+        defaultId: 0,
+        cancelId: 1,
+        noLink: true,
+      })
+      if (response === 0 && this.#available) this.#recovery.retry()
+    } catch (cause) {
+      logError(`renderer recovery failed: ${errorMessage(cause)}`)
+    } finally {
+      this.#prompting = false
+    }
+  }
+
+  stop(): void {
+    this.#watchdog.stop()
+    this.#recovery.stop()
+  }
+
+  dispose(): void {
+    this.#disposed = true
+    this.stop()
+    for (const stop of this.#stopListening) stop()
+  }
+
+  get #pages(): WebContents[] {
+    const { chrome, renderer } = this.#options
+    return chrome ? [chrome, renderer] : [renderer]
+  }
+
+  get #available(): boolean {
+    return !this.#disposed && !this.#options.isQuitting() && !this.#options.window.isDestroyed()
+  }
+
+  get #onScreen(): boolean {
+    const { window } = this.#options
+    return this.#available && window.isVisible() && !window.isMinimized()
+  }
+
+  get #canProbe(): boolean {
+    const { renderer, canRecoverRenderer } = this.#options
+    if (!this.#onScreen || !canRecoverRenderer() || !this.#recovery.canProbeSurface) return false
+    return !renderer.isDestroyed() && !renderer.isLoadingMainFrame()
+  }
+
+  #watch(page: WebContents): () => void {
+    return listen(page, {
+      'render-process-gone': (_event, details) => this.#processGone(details),
+      'did-fail-load': (_event, code, description, _url, isMainFrame) => {
+        this.#options.logError(`renderer failed to load (${code}: ${description})`)
+        if (isMainFrame && code !== LOAD_ABORTED)
+          this.#fail(`renderer main frame failed to load (${code}: ${description})`)
+      },
+      'did-finish-load': () => {
+        if (page === this.#options.renderer) this.#expectingCrash = false
+        if (this.#loading.delete(page) && this.#loading.size === 0) this.#recovery.loaded()
+      },
+    })
+  }
+
+  #processGone({ reason, exitCode }: RenderProcessGoneDetails): void {
+    this.#watchdog.reset()
+    if (this.#expectingCrash && (reason === 'crashed' || reason === 'killed')) {
+      this.#expectingCrash = false
+      return
+    }
+    const text = `renderer process gone (reason: ${reason}, exitCode: ${formatDesktopExitCode(exitCode)})`
+    this.#options.logError(text)
+    // Someone meant these two: the system is shutting down, or the user ended the process.
+    if (reason === 'clean-exit' || reason === 'killed') this.#options.failRendererBoot(text)
+    else this.#fail(text)
+  }
+
+  #fail(text: string): void {
+    this.#options.failRendererBoot(text)
+    if (this.#options.canRecoverRenderer()) this.#recovery.fail(text)
+  }
+
+  #reloadAllPages(): void {
+    this.#loading = new Set(this.#pages)
+    this.#options.chrome?.reloadIgnoringCache()
+    this.reloadRenderer()
+  }
+
+  #logForensics(reason: string): void {
+    void logRendererHangForensics(this.#options, this.#recovery, reason, this.#unresponsive)
+  }
+}

@@ -1,0 +1,86 @@
+import { type BrowserWindow, dialog, screen, shell } from 'electron'
+import { desktopRecoveryCopy } from '../contracts/recovery-texts.ts'
+import { showDesktopDialog } from '../native/dialog/dialog-window.ts'
+import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../native/windows/auxiliary-frame.ts'
+import { createTitledLocalWindow, loadLocalPage, onPageAnswer } from '../native/windows/local-window.ts'
+import { WINDOW_BACKGROUND } from '../native/windows/main-window-options.ts'
+import { encodePageState } from '../native/windows/private-address.ts'
+import { revealApplication, showOnActivation } from '../native/windows/reveal.ts'
+import { parseDesktopStartupRecoveryAction } from './assistant/action-address.ts'
+import { handleRecoveryAction } from './assistant/actions.ts'
+import { desktopStartupRecoveryWindowBounds } from './assistant/bounds.ts'
+import { AssistantSession, type AssistantSurface } from './assistant/session.ts'
+import type { DesktopStartupRecoveryWindowOptions, RecoveryWindowResult } from './capabilities.ts'
+
+export type { DesktopStartupRecoveryWindowOptions, RecoveryWindowResult }
+
+/** The Recovery Assistant. It needs no Host, and leaves restarting and quitting to its caller. */
+export class DesktopStartupRecoveryWindow {
+  readonly #options: DesktopStartupRecoveryWindowOptions
+  #window: BrowserWindow | undefined
+
+  constructor(options: DesktopStartupRecoveryWindowOptions) {
+    this.#options = options
+  }
+
+  /** Fails only when the window cannot be opened or its page cannot be shown for the first time. */
+  async run(): Promise<RecoveryWindowResult> {
+    const window = createTitledLocalWindow({
+      partition: 'tovu-recovery',
+      title: desktopRecoveryCopy(this.#options.locale).title,
+      ...auxiliaryWindowChromeOptions(),
+      ...desktopStartupRecoveryWindowBounds(screen),
+      backgroundColor: WINDOW_BACKGROUND,
+    })
+    this.#window = window
+    const session = new AssistantSession(this.#options, surfaceOf(window))
+
+    onPageAnswer(window, (address) => {
+      const action = parseDesktopStartupRecoveryAction(address)
+      if (action) void handleRecoveryAction(session, action)
+    })
+    window.once('ready-to-show', () => this.show())
+    window.on('close', (event) => {
+      if (session.state.busy) event.preventDefault()
+    })
+    window.once('closed', () => {
+      this.#window = undefined
+      session.end('quit')
+    })
+    const stopListening = showOnActivation(window, () => this.show())
+
+    try {
+      return await session.run()
+    } finally {
+      stopListening()
+      this.#window = undefined
+      if (!window.isDestroyed()) window.destroy()
+    }
+  }
+
+  show(): void {
+    if (this.#window) revealApplication(this.#window)
+  }
+}
+
+function surfaceOf(window: BrowserWindow): AssistantSurface {
+  return {
+    load: (model) =>
+      loadLocalPage(window, 'recovery', {
+        state: encodePageState(model),
+        locale: model.locale,
+        ...auxiliaryFrameQuery(),
+      }),
+    showDialog: async (options) => (await showDesktopDialog(options, window)).response,
+    async chooseFolder(title, defaultPath) {
+      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+        title,
+        defaultPath,
+        properties: ['openDirectory', 'createDirectory', 'dontAddToRecent'],
+      })
+      return canceled ? undefined : filePaths[0]
+    },
+    showInFolder: (path) => shell.showItemInFolder(path),
+    openPath: (path) => shell.openPath(path),
+  }
+}
