@@ -43,10 +43,11 @@ function installDependencies() {
   writeFileSync(stamp, lock)
 }
 
-/** Each `patches/<package>@<version>.patch` names its files relative to the installed package. */
+/** Each `patches/<package>@<version>.patch` names its files relative to the installed package; `+` ends a scope. */
 function applyPatches() {
   for (const name of readdirSync(join(root, 'patches')).filter((file) => file.endsWith('.patch'))) {
-    const apply = ['apply', `--directory=node_modules/${name.split('@')[0]}`, `patches/${name}`]
+    const installed = name.slice(0, name.lastIndexOf('@')).replace('+', '/')
+    const apply = ['apply', `--directory=node_modules/${installed}`, `patches/${name}`]
     const applied = spawnSync('git', [...apply, '--reverse', '--check'], { cwd: root }).status === 0
     if (!applied) run('git', apply)
   }

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { createHmac, randomBytes } from 'node:crypto'
 import v, { type Infer } from '@tarnel-ai/vettle'
 import { type Answer, type LocalService, type ReceivedRequest, startLocalService } from './local-service.ts'
 import type { ModelGateway } from './model-gateway.ts'
@@ -32,6 +32,8 @@ export interface ErpOptions {
   /** Assigned to every user, as the provider `local`. Without it nobody has a provider. */
   readonly gateway?: Pick<ModelGateway, 'baseURL' | 'apiKey' | 'model'>
   readonly port?: number
+  /** Signs the tokens. A run with the key of an earlier one accepts that run's tokens. */
+  readonly tokenKey?: string
 }
 
 export interface Erp extends LocalService {
@@ -42,7 +44,7 @@ export interface Erp extends LocalService {
   readonly password: string
   /** The accepted records, in order. */
   readonly auditEvents: readonly AuditEvent[]
-  /** A token as a sign-in gives it. Tokens last as long as this run. */
+  /** A token as a sign-in gives it. */
   issueToken(userName: string): string
 }
 
@@ -53,19 +55,17 @@ export const ERP_PATHS = {
   audit: '/api/audit/agent/v1/events',
 } as const
 
-export async function startErp({ gateway, port }: ErpOptions = {}): Promise<Erp> {
+export async function startErp(options: ErpOptions = {}): Promise<Erp> {
+  const { gateway, port, tokenKey = randomBytes(32) } = options
   const password = randomBytes(6).toString('hex')
-  const tokenOwners = new Map<string, string>()
   const auditEvents: AuditEvent[] = []
 
   function issueToken(userName: string): string {
     const account = ACCOUNTS.find((known) => known.userName === userName)
     if (!account) throw new Error(`the ERP has no account ${userName}`)
-    const token = [JSON.stringify({ alg: 'HS256', typ: 'JWT' }), JSON.stringify(account), randomBytes(32)]
-      .map((part) => Buffer.from(part).toString('base64url'))
-      .join('.')
-    tokenOwners.set(`Bearer ${token}`, userName)
-    return token
+    const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('base64url')
+    const claims = `${encode({ alg: 'HS256', typ: 'JWT' })}.${encode(account)}`
+    return `${claims}.${createHmac('sha256', tokenKey).update(claims).digest('base64url')}`
   }
 
   function signIn(given: Infer<typeof Credentials>): Answer {
@@ -81,7 +81,9 @@ export async function startErp({ gateway, port }: ErpOptions = {}): Promise<Erp>
 
   function answer({ method, path, headers, json }: ReceivedRequest): Answer | undefined {
     if (method === 'POST' && path === ERP_PATHS.login) return signIn(Credentials(json))
-    const userName = tokenOwners.get(headers.authorization ?? '')
+    const userName = ACCOUNTS.map((account) => account.userName).find(
+      (name) => headers.authorization === `Bearer ${issueToken(name)}`,
+    )
     if (!userName) return { status: 401, json: { message: '登录已失效，请重新登录' } }
     if (method === 'GET' && path === ERP_PATHS.providers) return { json: providerConfig(gateway) }
     if (method === 'POST' && path === ERP_PATHS.audit) return keep(userName, AuditBatch(json))

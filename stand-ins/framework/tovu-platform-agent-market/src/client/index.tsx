@@ -2,7 +2,7 @@ import type {} from '@tarnel-ai/tovu-api-remotes/client'
 import type {} from '@tarnel-ai/tovu-client-locale/client'
 import { addStyles, type Observable } from '@tarnel-ai/tovu-client-ui-renderer/client'
 import type { ClientContext } from '@tarnel-ai/tovu-web-frontend/types'
-import { createAccount } from './account.ts'
+import { type Account, createAccount } from './account.ts'
 import type { DesktopServices } from './desktop.ts'
 import styles from './styles.scss'
 import { en, zh } from './texts.ts'
@@ -21,11 +21,9 @@ function following(source: Observable<unknown>, register: () => (() => void) | u
   }
 }
 
-function joinDesktop(ctx: ClientContext & DesktopServices): void {
+function joinDesktop(ctx: ClientContext & DesktopServices, account: Account, markers: URLSearchParams): void {
   const { desktopRail: rail, locale } = ctx
   const t = locale.bind('market')
-  const markers = new URLSearchParams(location.search)
-  const account = createAccount(ctx.connection)
   const renderLogin = () => <SignInForm account={account} t={t} />
   const renderAgents = () => (
     <AgentList presets={ctx.remote.agentPresets} chat={ctx.desktopChatLaunch} t={t} />
@@ -65,11 +63,16 @@ function joinDesktop(ctx: ClientContext & DesktopServices): void {
       : undefined
   ctx.effect(() => following(locale.language, addAgentsEntry))
   ctx.effect(() => following(account, addSignInEntry))
-  void account.restore(markers.get('tovu-desktop-login-token'))
 }
 
 export const inject = ['connection', 'locale', 'remote']
 
 export function apply(ctx: ClientContext): void {
-  ctx.inject<DesktopServices>(['desktopRail', 'desktopUser', 'desktopChatLaunch'], joinDesktop)
+  const markers = new URLSearchParams(location.search)
+  const account = createAccount(ctx.connection)
+  // A desktop window without the rail has no account menu, but its user still needs their model providers.
+  if (markers.has('tovu-desktop-mode')) void account.restore(markers.get('tovu-desktop-login-token'))
+  ctx.inject<DesktopServices>(['desktopRail', 'desktopUser', 'desktopChatLaunch'], (desktop) =>
+    joinDesktop(desktop, account, markers),
+  )
 }
