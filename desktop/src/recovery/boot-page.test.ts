@@ -1,9 +1,15 @@
 import { text } from 'node:stream/consumers'
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { bootTestHost } from '../../testing/host.ts'
 import { recordingServer } from '../../testing/native-shell.ts'
 import { requireProgram } from '../../testing/programs.ts'
 import { DESKTOP_BOOT_RECOVERY_SCRIPT } from './boot-page.ts'
+
+test('is part of the boot page that the Host serves', async () => {
+  const host = await bootTestHost()
+  expect((await host.request('/')).text).toContain(DESKTOP_BOOT_RECOVERY_SCRIPT)
+})
 
 test('adds one panel to a failure report, whose button is disabled only by an accepted request', async (context) => {
   const browser = await chromium.launch({ executablePath: requireProgram('chromium', context) })

@@ -17,21 +17,21 @@ export const DESKTOP_RECOVERY_RESTART_REQUEST = Object.freeze({
 })
 
 /** The theme may be among the plugins that failed, so every token has a fallback. */
-function colours(text: string, fill: string, hover: string, onFill: string): string {
+function colours(text: string, fill: string, hover: string): string {
   return `
   --recovery-text: var(--vrx-alias-label-secondary, var(--tovu-boot-label-secondary, ${text}));
   --recovery-fill: var(--vrx-alias-button-primary-fill, var(--tovu-boot-brand, ${fill}));
   --recovery-hover: var(--vrx-alias-button-primary-hover, var(--tovu-boot-brand, ${hover}));
-  --recovery-on-fill: var(--vrx-alias-label-primary-foreground, ${onFill});`
+  --recovery-on-fill: var(--vrx-alias-label-primary-foreground, #ffffff);`
 }
 
-const DARK_COLOURS = colours('#b4b8c0', '#f4f5f7', '#d9dbe0', '#16181d')
+const DARK_COLOURS = colours('#b4b8c0', '#2f6fe4', '#467fea')
 
 export const DESKTOP_BOOT_RECOVERY_STYLE = `
-${PANEL} {${colours('#5c626d', '#16181d', '#3a3e47', '#ffffff')}
+${PANEL} {${colours('#5c626d', '#2563eb', '#1d4fd0')}
   display: flex;
   flex-direction: column;
-  align-items: center;
+  align-items: flex-start;
   gap: 16px;
   width: min(480px, calc(100vw - 48px));
   margin: 16px auto 0;
@@ -42,7 +42,7 @@ body[data-tn-dark-theme] ${PANEL} {${DARK_COLOURS}
   ${PANEL} {${DARK_COLOURS}
   }
 }
-${PANEL} p { margin: 0; color: var(--recovery-text); font-size: 13px; line-height: 1.6; text-align: center; }
+${PANEL} p { margin: 0; color: var(--recovery-text); font-size: 13px; line-height: 1.6; }
 ${PANEL} button {
   min-height: 40px;
   padding: 0 20px;
