@@ -17,7 +17,8 @@ export function inlineStyles(): Plugin {
     async load(id) {
       if (!id.startsWith('\0') || !id.endsWith(`.scss${SUFFIX}`)) return null
       const { compile } = await import('sass')
-      const { css } = compile(id.slice(1, -SUFFIX.length), { style: 'compressed' })
+      // In a style element, a byte order mark would become part of the first selector.
+      const { css } = compile(id.slice(1, -SUFFIX.length), { style: 'compressed', charset: false })
       return `export default ${JSON.stringify(css)}`
     },
   }

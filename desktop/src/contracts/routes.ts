@@ -26,7 +26,7 @@ export const DESKTOP_OPEN_PATH_PATH = '/_tovu/desktop/open-path'
 export const DESKTOP_SHARED_BUNDLE_PREFIX = '/desktop-shared'
 export const DESKTOP_LAN_HTTPS_CA_PATH = '/.well-known/tovu-desktop-ca.crt'
 
-/** The Host refuses a boot report beyond any of these, so the page must cut its report to fit. */
+/** The Host refuses a boot report beyond any of these. */
 export const RENDERER_BOOT_REPORT_LIMITS = Object.freeze({
   maxBytes: 16 * 1024,
   maxPlugins: 64,

@@ -42,9 +42,6 @@ export interface DesktopSettingsResponse {
   readonly web: DesktopSettingsWebView
 }
 
-/** The page's validated copy of the response. */
-export type DesktopSettingsView = DesktopSettingsResponse
-
 export interface DesktopAcceptance {
   readonly accepted: true
 }

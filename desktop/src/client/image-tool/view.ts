@@ -1,17 +1,13 @@
 import type {} from '@tarnel-ai/tovu-client-locale/client'
 import type { ClientContext } from '@tarnel-ai/tovu-web-frontend/types'
 import { GENERATED_IMAGE_TOOL_NAME } from '../../contracts/generated-image.ts'
+import { installStylesOnce } from '../page/document.ts'
 import { GeneratedImageRow } from './row.tsx'
 import styles from './styles.scss'
 import { DESKTOP_IMAGE_TOOL_LOCALE_NAMESPACE, imageToolTexts } from './texts.ts'
 
-const STYLES_ID = 'tovu-desktop-image-tool-styles'
-
 export function installDesktopImageToolStyles(): () => void {
-  if (typeof document === 'undefined' || document.getElementById(STYLES_ID)) return () => {}
-  const element = Object.assign(document.createElement('style'), { id: STYLES_ID, textContent: styles })
-  document.head.append(element)
-  return () => element.remove()
+  return installStylesOnce('image-tool', styles, 'tovu-desktop-image-tool-styles')
 }
 
 export function applyGeneratedImageToolView(ctx: ClientContext): void {

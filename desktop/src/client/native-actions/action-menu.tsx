@@ -17,16 +17,18 @@ export function ActionMenu({ open, toggle, onOpenChange, children }: ActionMenuP
     const onPress = ({ target }: MouseEvent) => {
       if (!(target instanceof Node && anchor.current?.contains(target))) onOpenChange(false)
     }
-    const onKey = ({ key }: globalThis.KeyboardEvent) => {
-      if (key !== 'Escape') return
+    const onKey = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== 'Escape') return
+      // The settings dialog around the menu would close on the same key.
+      event.stopPropagation()
       onOpenChange(false)
       button.current?.focus()
     }
     document.addEventListener('mousedown', onPress)
-    document.addEventListener('keydown', onKey)
+    document.addEventListener('keydown', onKey, true)
     return () => {
       document.removeEventListener('mousedown', onPress)
-      document.removeEventListener('keydown', onKey)
+      document.removeEventListener('keydown', onKey, true)
     }
   }, [open, onOpenChange])
 

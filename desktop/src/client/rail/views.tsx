@@ -1,0 +1,111 @@
+import { MessageOutlined } from '@ant-design/icons'
+import { type ComponentPropsWithoutRef, type ReactNode, useEffect, useSyncExternalStore } from 'react'
+import { DesktopBrandMark } from '../brand/marks.tsx'
+import type { DesktopClientEnvironment } from '../environment.ts'
+import { DesktopUserRailAvatar } from '../user/avatar.tsx'
+import { resolveRailIcon } from './icon.tsx'
+import {
+  closeDesktopRail,
+  type DesktopRailEntry,
+  railSnapshot,
+  sortedRailEntries,
+  sortedRailFooterEntries,
+  subscribeRail,
+  toggleDesktopRailEntry,
+} from './store.ts'
+import { WindowButtons } from './window-buttons.tsx'
+
+interface RailProps {
+  readonly environment: DesktopClientEnvironment
+}
+
+interface ItemProps extends ComponentPropsWithoutRef<'button'> {
+  readonly label: string
+  readonly glyph: ReactNode
+  readonly active: boolean
+}
+
+function Item({ label, glyph, active, ...button }: ItemProps) {
+  return (
+    <button
+      type="button"
+      className="tovuDesktopRail__item"
+      title={label}
+      aria-label={label}
+      data-active={active || undefined}
+      {...button}
+    >
+      <span className="tovuDesktopRail__nav-icon" aria-hidden="true">
+        {glyph}
+      </span>
+      <span className="tovuDesktopRail__label">{label}</span>
+    </button>
+  )
+}
+
+export function DesktopRailView({ environment: { platform, mode } }: RailProps) {
+  const { entries, activeId } = useSyncExternalStore(subscribeRail, railSnapshot)
+  const inChat = activeId === undefined
+  const footer = sortedRailFooterEntries(entries)
+  const item = ({ id, label, icon }: DesktopRailEntry) => (
+    <Item
+      key={id}
+      label={label}
+      glyph={resolveRailIcon(icon)}
+      active={id === activeId}
+      aria-pressed={id === activeId}
+      onClick={() => toggleDesktopRailEntry(id)}
+    />
+  )
+  return (
+    <nav className="tovuDesktopRail" data-platform={platform} data-mode={mode} aria-label="平台导航">
+      {platform === 'win32' && <WindowButtons />}
+      <div className="tovuDesktopRail__brand" data-testid="desktop-rail-brand">
+        <DesktopBrandMark size={28} />
+      </div>
+      <Item
+        label="会话"
+        glyph={<MessageOutlined />}
+        active={inChat}
+        aria-label="会话（回到聊天）"
+        aria-current={inChat ? 'page' : undefined}
+        onClick={closeDesktopRail}
+      />
+      {sortedRailEntries(entries).map(item)}
+      <div className="tovuDesktopRail__footer" data-count={footer.length}>
+        {footer.map(item)}
+        <DesktopUserRailAvatar />
+      </div>
+    </nav>
+  )
+}
+
+function closeOnEscape({ key }: KeyboardEvent): void {
+  // The surface is a dialog itself. With a second one open, the key is that one's.
+  if (key === 'Escape' && document.querySelectorAll('[role="dialog"]').length <= 1) closeDesktopRail()
+}
+
+function OpenSurface({
+  entry,
+  environment: { platform, mode },
+}: RailProps & { readonly entry: DesktopRailEntry }) {
+  useEffect(() => {
+    // Capturing, so that the count is taken before a nested dialog has closed on the same key.
+    document.addEventListener('keydown', closeOnEscape, true)
+    return () => document.removeEventListener('keydown', closeOnEscape, true)
+  }, [])
+  return (
+    <section className="tovuDesktopRailSurface" role="dialog" aria-label={entry.label}>
+      {mode === 'advanced' && platform === 'darwin' && (
+        <div className="tovuDesktopRailSurface__drag" aria-hidden="true" />
+      )}
+      {entry.render()}
+    </section>
+  )
+}
+
+export function DesktopRailSurface({ environment }: RailProps) {
+  const { entries, activeId } = useSyncExternalStore(subscribeRail, railSnapshot)
+  const entry = entries.find(({ id }) => id === activeId)
+  return entry ? <OpenSurface key={entry.id} entry={entry} environment={environment} /> : null
+}

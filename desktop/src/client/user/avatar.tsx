@@ -1,0 +1,59 @@
+import { StyleProvider } from '@ant-design/cssinjs'
+import { UserOutlined } from '@ant-design/icons'
+import { Avatar, ConfigProvider, Dropdown, theme } from 'antd'
+import { useSyncExternalStore } from 'react'
+import { DARK_THEME_ATTRIBUTE } from '../frame/theme-presenter.ts'
+import { DESKTOP_USER_RAIL_ENTRY_ID, railSnapshot, subscribeRail } from '../rail/store.ts'
+import { type DesktopUser, shownUserName, subscribeUser, userSnapshot } from './identity.ts'
+import { accountMenuItems } from './menu.tsx'
+
+// The body says which theme is on, whether the desktop or the framework owns the layout.
+const isDark = () => document.body.hasAttribute(DARK_THEME_ATTRIBUTE)
+
+function subscribeDark(listener: () => void): () => void {
+  const observer = new MutationObserver(listener)
+  observer.observe(document.body, { attributeFilter: [DARK_THEME_ATTRIBUTE] })
+  return () => observer.disconnect()
+}
+
+export function DesktopUserAvatarGlyph({ user }: { readonly user: DesktopUser | null }) {
+  const className = user ? 'tovuDesktopUserAvatar' : 'tovuDesktopUserAvatar--anonymous'
+  if (!user?.avatar) return <Avatar size={36} className={className} icon={<UserOutlined aria-hidden />} />
+  return <Avatar size={36} className={className} src={user.avatar} alt={shownUserName(user) || undefined} />
+}
+
+export function DesktopUserRailAvatar() {
+  const { user } = useSyncExternalStore(subscribeUser, userSnapshot)
+  const active = useSyncExternalStore(subscribeRail, railSnapshot).activeId === DESKTOP_USER_RAIL_ENTRY_ID
+  const dark = useSyncExternalStore(subscribeDark, isDark)
+  const label = user ? shownUserName(user) : '未登录'
+  const button = (
+    <button
+      type="button"
+      className="tovuDesktopRail__item tovuDesktopRail__item--avatar"
+      data-testid="button-user-avatar"
+      data-active={active || undefined}
+      aria-current={active ? 'page' : undefined}
+      aria-haspopup={user ? 'menu' : undefined}
+      title={label}
+      aria-label={label}
+    >
+      <DesktopUserAvatarGlyph user={user} />
+    </button>
+  )
+  if (!user) return button
+  return (
+    <StyleProvider>
+      <ConfigProvider theme={{ algorithm: dark ? theme.darkAlgorithm : theme.defaultAlgorithm }}>
+        <Dropdown
+          autoFocus
+          trigger={['click']}
+          placement="topLeft"
+          menu={{ items: accountMenuItems(), style: { width: 200 } }}
+        >
+          {button}
+        </Dropdown>
+      </ConfigProvider>
+    </StyleProvider>
+  )
+}

@@ -1,0 +1,6 @@
+import { installStyles } from '../page/document.ts'
+import styles from './user.scss'
+
+export function installUserChromeStyles(): () => void {
+  return installStyles('user', styles)
+}
