@@ -70,8 +70,8 @@ export const inject = ['connection', 'locale', 'remote']
 export function apply(ctx: ClientContext): void {
   const markers = new URLSearchParams(location.search)
   const account = createAccount(ctx.connection)
-  // A desktop window without the rail has no account menu, but its user still needs their model providers.
-  if (markers.has('tovu-desktop-mode')) void account.restore(markers.get('tovu-desktop-login-token'))
+  // A window without the rail has no account menu, but its user still needs their model providers.
+  void account.restore(markers.get('tovu-desktop-login-token'))
   ctx.inject<DesktopServices>(['desktopRail', 'desktopUser', 'desktopChatLaunch'], (desktop) =>
     joinDesktop(desktop, account, markers),
   )
