@@ -36,11 +36,15 @@ const hostPages: RequestListener = ({ url = '', headers }, response) => {
       .end('<title>Page</title><div id="root">Product page</div>')
 }
 
-export async function startNativeShell(context: TestContext, env: NodeJS.ProcessEnv = {}) {
+export async function startNativeShell(
+  context: TestContext,
+  env: NodeJS.ProcessEnv = {},
+  mainScript = join(import.meta.dirname, 'fixtures', 'native-shell-main.js'),
+) {
   requireProgram('chromium', context)
   const host = await recordingServer(hostPages)
   const shell = await startShell({
-    main: join(import.meta.dirname, 'fixtures', 'native-shell-main.js'),
+    main: mainScript,
     env: { HOME: temporaryFolder(), HOST_ORIGIN: host.origin, LANG: 'en_US.UTF-8', ...env },
   })
   onTestFinished(() => shell.stop())

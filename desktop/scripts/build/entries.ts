@@ -30,7 +30,12 @@ export const SCRIPT_MODE_ENTRIES: Record<string, string> = {
   diagnostics: 'diagnostics.ts',
   'image-tool': 'image-tool.ts',
   'agent-audit': 'desktop-agent-audit.ts',
+  updates: 'updates.ts',
+  'update-checker': 'updates/check/version-check.ts',
+  'update-download': 'updates/download/download.ts',
   'diagnostic-export-worker': 'diagnostics/archive/worker.ts',
+  'packaged-runtime-smoke': 'packaged-smokes/runtime-entry.ts',
+  'packaged-host-smoke': 'packaged-smokes/host-entry.ts',
 }
 
 /** Run before a window's page, in its sandbox. */

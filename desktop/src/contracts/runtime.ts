@@ -6,7 +6,12 @@ import type {
   DesktopThemeSource,
   DesktopWindowMaterial,
 } from './presentation.ts'
-import type { DesktopInstallationId, DesktopReleaseChannel, UpdateCheckResult } from './updates.ts'
+import type {
+  DesktopInstallationId,
+  DesktopReleaseChannel,
+  InstallerDigests,
+  UpdateCheckResult,
+} from './updates.ts'
 
 export { desktopFixedShellMode } from './presentation.ts'
 
@@ -115,7 +120,12 @@ export interface DesktopUpdateAdapter {
   confirmDownload(version: string, channel?: DesktopReleaseChannel): Promise<boolean>
   /** `null` when the check failed. Resolves once the user has closed the panel. */
   showManualCheckResult(result: UpdateCheckResult | null): Promise<void>
-  downloadAndOpen(version: string, signal: AbortSignal, channel?: DesktopReleaseChannel): Promise<void>
+  downloadAndOpen(
+    version: string,
+    signal: AbortSignal,
+    channel?: DesktopReleaseChannel,
+    sha256?: InstallerDigests,
+  ): Promise<void>
   notify(notification: DesktopNotification): void
 }
 

@@ -2,6 +2,7 @@ import { app, type BrowserWindow, Menu, type MenuItemConstructorOptions, type Na
 import { desktopError } from '../contracts/errors.ts'
 import type { DesktopLogger } from '../contracts/logging.ts'
 import type { DesktopPlatform, DesktopWindowMaterial } from '../contracts/presentation.ts'
+import type { DesktopDownloadPlatform } from '../contracts/updates.ts'
 import { errorLog, type LogError } from './error-log.ts'
 import { helpMenuItem, macApplicationMenuTemplate } from './menus/application-menu.ts'
 import { applicationHelpActions, systemMenuLocale } from './menus/help-actions.ts'
@@ -13,7 +14,7 @@ type MenuEntries = readonly MenuItemConstructorOptions[]
 export abstract class NativePlatformStrategy {
   abstract readonly platform: DesktopPlatform
   /** The kind of installer that updates fetch; none where there is no download. */
-  readonly updateDownloadPlatform: 'darwin' | 'win32' | undefined = undefined
+  readonly updateDownloadPlatform: DesktopDownloadPlatform | undefined = undefined
   readonly canPickDirectory: boolean = false
   #profilePath: string | undefined
 

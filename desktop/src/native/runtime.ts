@@ -119,6 +119,10 @@ export class NativeDesktopRuntime implements DesktopRuntime {
       installationId: options.installationId,
       show: () => this.show(),
       invokeUpdateCheck: () => this.#trayItems.invokeUpdateCheck(),
+      showSaveDialog: (chooser) => {
+        const parent = this.#generation?.window
+        return parent ? dialog.showSaveDialog(parent, chooser) : dialog.showSaveDialog(chooser)
+      },
       shellExit: () => this.#shellExit(),
     }
     this.updates = createUpdateAdapter(updateRuntime)

@@ -141,8 +141,11 @@ function updateAdapter(call: HostEnd['call'], facts: RuntimeSnapshot['updates'])
     confirmDownload: (version, channel) =>
       call('update:confirmDownload', [version, channel ?? null], WAITS_FOR_USER),
     showManualCheckResult: (result) => call('update:showManualCheckResult', [result], WAITS_FOR_USER),
-    downloadAndOpen: (version, signal, channel) =>
-      call('update:downloadAndOpen', [version, channel ?? null], { ...WAITS_FOR_USER, signal }),
+    downloadAndOpen: (version, signal, channel, sha256) =>
+      call('update:downloadAndOpen', [version, channel ?? null, sha256 ?? null], {
+        ...WAITS_FOR_USER,
+        signal,
+      }),
     notify: (notification) => void call('update:notify', [notification]),
   }
 }

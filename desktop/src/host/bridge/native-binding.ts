@@ -96,8 +96,8 @@ function serveUpdates({ handle }: Channel, updates: DesktopUpdateAdapter): void 
     updates.confirmDownload(version, channel ?? undefined),
   )
   handle('update:showManualCheckResult', ([result]) => updates.showManualCheckResult(result))
-  handle('update:downloadAndOpen', ([version, channel], signal) =>
-    updates.downloadAndOpen(version, signal, channel ?? undefined),
+  handle('update:downloadAndOpen', ([version, channel, sha256], signal) =>
+    updates.downloadAndOpen(version, signal, channel ?? undefined, sha256 ?? undefined),
   )
   handle('update:notify', ([notification]) => updates.notify(notification))
 }

@@ -13,7 +13,7 @@ import type {
   RendererBootReport,
   SwitchUserSession,
 } from '../../contracts/runtime.ts'
-import type { DesktopReleaseChannel, UpdateCheckResult } from '../../contracts/updates.ts'
+import type { DesktopReleaseChannel, InstallerDigests, UpdateCheckResult } from '../../contracts/updates.ts'
 import type { DesktopLanHttpsCertificateResult } from '../lan/certificate-types.ts'
 import type { DesktopHostOptions, DesktopHostServices } from '../options.ts'
 import type { HostRpc } from './rpc.ts'
@@ -90,7 +90,11 @@ export interface MainProcessMethods {
   'update:request'(url: string, request: RelayedRequest): RelayedResponse
   'update:confirmDownload'(version: string, channel: DesktopReleaseChannel | null): boolean
   'update:showManualCheckResult'(result: UpdateCheckResult | null): void
-  'update:downloadAndOpen'(version: string, channel: DesktopReleaseChannel | null): void
+  'update:downloadAndOpen'(
+    version: string,
+    channel: DesktopReleaseChannel | null,
+    sha256: InstallerDigests | null,
+  ): void
   'update:notify'(notification: DesktopNotification): void
 }
 

@@ -4,6 +4,7 @@ import type { OutgoingRequest, RequestHeaders } from '../chromium/navigation.ts'
 import { Partition } from '../chromium/partition.ts'
 import { unsupported } from '../unsupported.ts'
 import { app } from './app.ts'
+import { ClientRequest } from './client-request.ts'
 import { complete, completeClass, type Subset } from './surface.ts'
 
 type Details = Omit<Electron.OnBeforeSendHeadersListenerDetails, 'webContents' | 'frame'>
@@ -87,4 +88,8 @@ export const net = complete('net', {
     app.assertReady('net')
     return fetch(input, init)
   },
-} satisfies Subset<Electron.Net>)
+  request(options: Electron.ClientRequestConstructorOptions) {
+    app.assertReady('net')
+    return new ClientRequest(options)
+  },
+} satisfies Subset<Electron.Net, 'request'>)

@@ -1,0 +1,179 @@
+import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { windowsInstaller } from 'stand-in-services/installers'
+import { expect, type TestContext, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../testing/files.ts'
+import { startNativeShell } from '../../../testing/native-shell.ts'
+import { useReleaseStorage } from '../../../testing/release-storage.ts'
+import { desktopProductVersion } from '../../base/package-paths.ts'
+import type { DesktopPlatform } from '../../contracts/presentation.ts'
+
+vi.setConfig({ expect: { poll: { timeout: 30_000 } } })
+
+const version = desktopProductVersion()
+const AVAILABLE = `Calvex Agent ${version} Available`
+
+async function start(context: TestContext, platform: DesktopPlatform) {
+  const storage = await useReleaseStorage()
+  const installers = storage.publish(version)
+  const script = join(import.meta.dirname, 'fixtures', 'updating-main.js')
+  const app = await startNativeShell(context, { TEST_PLATFORM: platform, TOVU_HOME: undefined }, script)
+  const { shell, main } = app
+  const userData = await main(`await mount(); return electron.app.getPath('userData')`)
+
+  const trayShows = (text: string) => shell.until(({ tray }) => tray?.some(({ label }) => label === text))
+  async function choose(label: string) {
+    await trayShows(label)
+    await shell.tray(label)
+  }
+  async function dialog(title: string) {
+    await shell.until(({ windows }) =>
+      windows.some((window) => window.visible && window.title.includes(title)),
+    )
+    return app.dialog()
+  }
+  const answer = async (title: string, button: string) => (await dialog(title)).answer(button)
+  /** Joins the flow that is open, and so waits for its end. */
+  async function acceptUpdate() {
+    await choose(AVAILABLE)
+    await dialog('Update Available')
+    await main('globalThis.flow = lifecycle.checkNow()')
+    await answer('Update Available', 'Update')
+  }
+  async function announce() {
+    await main(`startUpdates({ currentVersion: '0.0.1', background: true })`)
+    const notification = await shell.until(({ notifications }) => notifications[0])
+    expect(notification.body).toContain(`Version ${version} is ready to download`)
+  }
+  const updates = join(String(userData), 'updates')
+  const files = () => readdirSync(updates).sort()
+  const openDialogs = async () =>
+    (await shell.state()).windows.filter(({ url }) => url.includes('desktop-dialog'))
+  const flowEnded = () => main('await flow')
+  return {
+    shell,
+    main,
+    storage,
+    installers,
+    updates,
+    files,
+    choose,
+    dialog,
+    answer,
+    acceptUpdate,
+    announce,
+    openDialogs,
+    flowEnded,
+  }
+}
+
+test('on Windows, an announced update is downloaded, run, and deleted by the version that it brought', async (context) => {
+  const app = await start(context, 'win32')
+  const installer = join(app.updates, 'CalvexAgent-windows.exe')
+  await app.announce()
+
+  app.storage.fail(
+    { status: 302, headers: { location: '?mirror' } },
+    { path: `/releases/desktop/${version}`, times: 1 },
+  )
+  await app.acceptUpdate()
+  await app.answer('Ready to Install', 'Later')
+  await app.flowEnded()
+  expect(app.storage.requests.at(-1)?.query.has('mirror')).toBe(true)
+  expect(readFileSync(installer)).toEqual(app.installers.win32)
+  expect(app.files()).toEqual(['CalvexAgent-windows.exe', 'state.json'])
+
+  // This machine cannot start a Windows program, and then the application must stay.
+  await app.acceptUpdate()
+  await app.answer('Ready to Install', 'Restart Now')
+  await app.flowEnded()
+  expect(await app.main('return calls')).toEqual([])
+  expect(app.files()).toContain('pending-installer.json')
+
+  await app.main(`Object.assign(process.env, { TOVU_HOME: '/alice', TOVU_DESKTOP_LOGIN_TOKEN: 'token' })`)
+  await app.acceptUpdate()
+  const question = await app.dialog('Ready to Install')
+  const report = join(temporaryFolder({ report: '' }), 'report')
+  writeFileSync(installer, `#!/bin/sh\necho "$* [$TOVU_HOME$TOVU_DESKTOP_LOGIN_TOKEN]" > '${report}'`)
+  chmodSync(installer, 0o700)
+  await question.answer('Restart Now')
+  await expect.poll(() => readFileSync(report, 'utf8')).toBe('/S --updated --force-run []\n')
+  await expect.poll(() => app.main('return calls')).toEqual(['host quit 0'])
+
+  await app.main('await release(); await mount()')
+  await expect.poll(app.files).toEqual(['state.json'])
+})
+
+test('on macOS, an announced update is saved where the user likes, opened, and later deleted', async (context) => {
+  const app = await start(context, 'darwin')
+  const image = join(temporaryFolder(), 'Calvex.dmg')
+  await app.announce()
+
+  await app.shell.answer({ kind: 'save' })
+  await app.acceptUpdate()
+  await app.flowEnded()
+  expect(app.storage.requests.filter(({ path }) => path.endsWith('.dmg'))).toEqual([])
+
+  await app.shell.answer({ kind: 'save', path: image })
+  await app.acceptUpdate()
+  await app.answer('Update Downloaded', 'OK')
+  const { choosers, opened } = await app.shell.state()
+  expect(choosers[1]?.options).toMatchObject({
+    defaultPath: expect.stringMatching(/Downloads\/CalvexAgent-mac\.dmg$/),
+  })
+  expect([opened, readFileSync(image)]).toEqual([[image], app.installers.darwin])
+
+  await app.main('await release(); await mount()')
+  await expect.poll(app.files).toEqual(['state.json'])
+  expect([existsSync(image), await app.main('return [calls, log]')]).toEqual([false, [[], []]])
+})
+
+test('a forged, truncated or cancelled download leaves no file and no window', async (context) => {
+  const app = await start(context, 'win32')
+  const scope = { path: `/releases/desktop/${version}`, times: 1 }
+  const unfinished = { 'content-length': String(2 * app.installers.win32.length) }
+  await app.announce()
+
+  for (const fault of [
+    { body: windowsInstaller('forged') },
+    { body: app.installers.win32, headers: { ...unfinished, connection: 'close' } },
+  ]) {
+    app.storage.fail(fault, scope)
+    await app.acceptUpdate()
+    await app.flowEnded()
+    expect([app.files(), await app.openDialogs()]).toEqual([['state.json'], []])
+  }
+
+  app.storage.fail({ body: app.installers.win32, headers: unfinished }, scope)
+  await app.acceptUpdate()
+  await expect.poll(() => app.files()[0]).toMatch(/\.partial$/)
+  await app.main('await lifecycle.dispose()')
+  await expect.poll(async () => [app.files(), await app.openDialogs()]).toEqual([['state.json'], []])
+})
+
+test('the result panel checks again in place, and gives way to the confirmation when there is an update', async (context) => {
+  const app = await start(context, 'win32')
+  app.storage.fail({ status: 503 }, { times: 1 })
+  await app.main('startUpdates()')
+  await app.choose('Check for Updates…')
+  const panel = await app.dialog('Unable to Check')
+  await panel.page.getByRole('button', { name: 'Check Again' }).click()
+  await panel.page.getByText(`Installed version: ${version}`).waitFor()
+
+  app.storage.publish('999.0.0')
+  await panel.answer('Check Again')
+  const confirmation = await app.dialog('Update Available')
+  await confirmation.page.getByText('999.0.0 is available').waitFor()
+  await confirmation.answer('Cancel')
+})
+
+test('where nothing can be downloaded, an update costs one request and shows one panel', async (context) => {
+  const app = await start(context, 'linux')
+  app.storage.publish('999.0.0')
+  await app.main('startUpdates(); globalThis.flow = lifecycle.checkNow()')
+  const panel = await app.dialog('Update Available')
+  await panel.page.getByText('999.0.0 is available').waitFor()
+  await panel.answer('OK')
+  await app.flowEnded()
+  expect([app.storage.requests.length, await app.openDialogs()]).toEqual([1, []])
+})

@@ -1,0 +1,1 @@
+export { apply, Config, inject, name } from './updates/plugin.ts'
