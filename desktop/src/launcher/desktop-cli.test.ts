@@ -59,6 +59,13 @@ test('packaged, it keeps the plugins of the profile within reach until the proce
   expect(run(script)).toMatchObject({ status: 0, stdout: '[{"allowDesktopProfile":true},true]\n' })
 })
 
+test('packaged, it runs when a link leads to the folder of the application', () => {
+  const { root, run } = setUp()
+  const link = join(temporaryFolder(), 'application')
+  symlinkSync(root, link)
+  expect(run(join(link, 'app.asar/lib/desktop-cli.js')).stdout).toContain('allowDesktopProfile')
+})
+
 test('unpackaged, it runs through a link too, and leaves resolution to the framework', () => {
   const { root, archive, run } = setUp()
   renameSync(archive, join(root, 'checkout'))

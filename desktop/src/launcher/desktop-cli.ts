@@ -1,19 +1,18 @@
 // What the private `tovu` shims run. They start the application's executable in script mode on this file,
 // which turns that process into one clean invocation of the framework's own command.
-import { realpathSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { resolveProfileDir } from '@tarnel-ai/tovu-app-boot'
 import { resolveTovuHome } from '@tarnel-ai/tovu-home-paths'
 import { isInsideArchive } from '../base/application-archive.ts'
 import { leaveScriptMode } from '../base/script-mode.ts'
-import { attempt } from '../contracts/attempt.ts'
 import { errorDetail } from '../contracts/errors.ts'
 import { isOneOf } from '../contracts/records.ts'
 import { assertDesktopProfileName } from '../profiles/catalog/profile-name.ts'
 import { withoutForwardedDesktopPnpmPolicy } from '../profiles/packages/policy.ts'
 import { installProfilePackageResolver } from '../profiles/resolution/module-resolution.ts'
 import { packagedDependencyPath } from '../profiles/resolution/packaged-runtime-path.ts'
+import { isEntryScript } from './entry-script.ts'
 
 export { leaveScriptMode as clearDesktopRunAsScript }
 
@@ -91,14 +90,7 @@ function takeDefaultProfile(environment: NodeJS.ProcessEnv): string | undefined 
   return profileName
 }
 
-/** Node reports this module by its real path, and the script argument as it was written, perhaps through a link. */
-function isEntryScript(script: string | undefined): boolean {
-  if (script === undefined) return false
-  const realPath = (path: string) => (isInsideArchive(path) ? path : attempt(() => realpathSync(path)))
-  return realPath(script) === realPath(import.meta.filename)
-}
-
-if (isEntryScript(process.argv[1])) {
+if (isEntryScript(import.meta.filename)) {
   runDesktopTovuCli().catch((cause: unknown) => {
     process.stderr.write(`tovu-desktop: failed to start packaged tovu: ${errorDetail(cause)}\n`)
     process.exitCode = 1

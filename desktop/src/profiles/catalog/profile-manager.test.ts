@@ -151,18 +151,21 @@ describe('deletion', () => {
     expect(await Promise.all(['RUNNING', 'idle'].map(canDelete))).toEqual([false, true])
   })
 
-  test('hides the profile while cleaning up, and puts it back when that fails', async () => {
-    const { home, deletion, entries } = setUp(['desktop'], selecting('work'))
-    const seen: unknown[] = []
-    const options = {
-      ...deletion,
-      clearDisabledState: () => void seen.push(listDesktopProfiles(home)),
-      clearCheckpoint: () => Promise.reject(new Error('locked')),
-    }
-    expect(canDeleteDesktopProfile(options, 'desktop')).toBe(true)
-    await expect(deleteDesktopProfile(options, 'desktop')).rejects.toThrow('locked')
-    expect([seen, entries()]).toEqual([[[]], ['desktop']])
-  })
+  test.each(['desktop', 'line\u2028separator'])(
+    'hides %j while cleaning up, and puts it back when that fails',
+    async (name) => {
+      const { home, deletion, entries } = setUp([name], selecting('work'))
+      const seen: unknown[] = []
+      const options = {
+        ...deletion,
+        clearDisabledState: () => void seen.push(listDesktopProfiles(home)),
+        clearCheckpoint: () => Promise.reject(new Error('locked')),
+      }
+      expect(canDeleteDesktopProfile(options, name)).toBe(true)
+      await expect(deleteDesktopProfile(options, name)).rejects.toThrow('locked')
+      expect([seen, entries()]).toEqual([[[]], [name]])
+    },
+  )
 })
 
 describe('selection', () => {

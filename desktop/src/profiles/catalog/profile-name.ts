@@ -7,7 +7,7 @@ import { desktopError } from '../../contracts/errors.ts'
 
 /** The launcher's own profile, which it creates and repairs as needed. */
 export const DESKTOP_PROFILE_NAME = 'desktop'
-export const MAX_PROFILE_NAME_BYTES = 255
+const MAX_PROFILE_NAME_BYTES = 255
 
 const INTERNAL_PROFILE_STAGING_PATTERN =
   /^\..+\.(?:creating|deleting|incomplete)-\d+-[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i

@@ -42,6 +42,7 @@ export function selectDesktopProfile(statePath: string, home: string, name: stri
   selectableProfile(home, name)
   const state = { version: 2, active: name } as const
   const folder = dirname(statePath)
+  // A file in the folder's place fails here, with the system's own error.
   mkdirSync(folder, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
   ensurePrivateDirectory(folder, () =>
     desktopError(`profile selection state directory is not private: ${folder}`),

@@ -12,6 +12,15 @@ import { rowConfig } from './rows.ts'
 export const FR_PACKAGE_NAME = '@ferrow/tovu-bridge-next'
 export const FR_ROW_ID = 'ferrow-bridge-next'
 
+export interface BridgeRequest {
+  readonly home: string
+  readonly layers: readonly ProfileLayer[]
+  /** Why the bridge's bundle could not be loaded. */
+  readonly loadFailure: string | undefined
+  /** Some other layer named the bridge. */
+  readonly conflicting: boolean
+}
+
 export interface BridgeDecision {
   readonly patches: readonly Patch[]
   readonly failure?: string
@@ -20,21 +29,28 @@ export interface BridgeDecision {
 export const isFrEntry: RowMatcher = ({ id, name }) =>
   id === FR_ROW_ID || (typeof name === 'string' && `${name}/`.startsWith(`${FR_PACKAGE_NAME}/`))
 
-export function refusedBridge(failure: string): BridgeDecision {
-  return { patches: [], failure }
+export function isBridgeLayer(layer: ProfileLayer): boolean {
+  return layer.packageName === FR_PACKAGE_NAME
 }
 
 /** The bundle's own patches, then a change that tells its row where the home and the connector are. */
-export function acceptBridgeLayer(layer: ProfileLayer | undefined, home: string): BridgeDecision {
-  if (!layer) return refusedBridge('selected FR bundle layer is unavailable')
+export function decideBridge({ home, layers, loadFailure, conflicting }: BridgeRequest): BridgeDecision {
+  if (loadFailure !== undefined) return refused(loadFailure)
+  if (conflicting) return refused('conflicting FR configuration was removed')
+  const layer = layers.find(isBridgeLayer)
+  if (!layer) return refused('selected FR bundle layer is unavailable')
   const [row, ...others] = attempt(() => composeEntries([layer.patches])) ?? []
   if (others.length > 0 || row?.id !== FR_ROW_ID || row.name !== FR_PACKAGE_NAME || row.disabled === true) {
-    return refusedBridge('FR bundle must contain one active canonical plugin entry')
+    return refused('FR bundle must contain one active canonical plugin entry')
   }
   // Python reads the connector, and cannot look into the archive.
   const connectorSourceDir = unpackedArchivePath(join(layer.packageDir, 'lib', 'bundled-connector'))
   if (!existsSync(join(connectorSourceDir, 'pyproject.toml')))
-    return refusedBridge('FR Connector payload is unavailable')
+    return refused('FR Connector payload is unavailable')
   const config = { ...rowConfig(row), tovuHome: home, connectorSourceDir }
   return { patches: [...layer.patches, { id: FR_ROW_ID, config }] }
+}
+
+function refused(failure: string): BridgeDecision {
+  return { patches: [], failure }
 }

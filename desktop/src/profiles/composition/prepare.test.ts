@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { evaluate, isExpression } from '@tarnel-ai/korvel-plugin-loader'
 import { composeEntries } from '@tarnel-ai/tovu-app-boot'
 import { describe, expect, test } from 'vitest'
 import { temporaryFolder, writeFiles } from '../../../testing/files.ts'
@@ -70,6 +71,43 @@ describe('an empty home', () => {
     )
     expect(ids.slice(-added.length - 1)).toEqual([...added, 'desktop-webserver'])
   })
+})
+
+describe('the desktop layer', () => {
+  const own = (entry: string) => ({ id: `desktop-${entry}`, name: `tovu-plugin-desktop/${entry}` })
+
+  test('adds its ten rows, in order, right after those of the Web application', () => {
+    const { profile, patches } = compose(temporaryFolder())
+    const frameworkPatches = profile.layers.flatMap((layer) => layer.patches)
+    expect(patches[frameworkPatches.length]?.insert).toEqual([
+      { id: 'desktop-shell', name: 'tovu-plugin-desktop', config: { mode: 'advanced' } },
+      { ...own('terminal'), disabled: expect.anything() },
+      own('diagnostics'),
+      own('notifications'),
+      own('pnpm'),
+      own('profiles'),
+      own('updates'),
+      { id: 'platform-agent-market', name: 'tovu-platform-agent-market' },
+      own('agent-audit'),
+      own('image-tool'),
+    ])
+  })
+
+  test('stops the terminal only where the Host runs on Linux', () => {
+    const { disabled } = compose(temporaryFolder()).row('desktop-terminal') ?? {}
+    const stoppedOn = (platform: string) =>
+      isExpression(disabled) && evaluate({ process: { platform } }, disabled)
+    expect(['linux', 'darwin', 'win32'].filter(stoppedOn)).toEqual(['linux'])
+  })
+
+  // The Loader ignores any other change without a word.
+  test.each(['darwin', 'win32'] as const)(
+    'like the launcher, changes only rows that exist, under their own package, on %s',
+    (platform) => {
+      const { patches, row } = compose(temporaryFolder(), { platform, telemetry: '1' })
+      for (const { id, name } of patches) if (id) expect(row(id), id).toMatchObject(name ? { name } : { id })
+    },
+  )
 })
 
 describe('layers', () => {

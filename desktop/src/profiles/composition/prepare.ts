@@ -23,13 +23,7 @@ import { DESKTOP_PROFILE_NAME } from '../catalog/profile-name.ts'
 import { readDesktopDisabledBundles } from '../plugins/disabled-state.ts'
 import { activeDesktopProfileLayers } from '../plugins/package-names.ts'
 import { ensureDesktopProfile } from './desktop-profile.ts'
-import {
-  acceptBridgeLayer,
-  type BridgeDecision,
-  FR_PACKAGE_NAME,
-  isFrEntry,
-  refusedBridge,
-} from './ferrow-bridge.ts'
+import { type BridgeDecision, decideBridge, isBridgeLayer, isFrEntry } from './ferrow-bridge.ts'
 import { loadRecoveryFilteredProfile, profileManifestUrl } from './layers.ts'
 import { loadDesktopMachinePatches, omitUnresolvableOptionalEntries } from './machine-patch.ts'
 import { isRemovedMarketEntry, scrubPatches } from './patch-filters.ts'
@@ -55,11 +49,8 @@ export function prepareDesktopProfile(
   const lanAddresses = lanSnapshot(hooks.lanAddresses ?? [])
   const dir =
     profileName === DESKTOP_PROFILE_NAME ? ensureDesktopProfile(home) : resolveProfileDir(profileName, home)
-  const requiresDependencyMigration = profileRequiresDependencyMigration(
-    dir,
-    reconcileProfileWorkspace(dir),
-    platform,
-  )
+  const workspaceWritten = reconcileProfileWorkspace(dir)
+  const requiresDependencyMigration = profileRequiresDependencyMigration(dir, workspaceWritten, platform)
 
   const disabled = disabledStatePath
     ? readDesktopDisabledBundles(disabledStatePath, profileName)
@@ -72,16 +63,12 @@ export function prepareDesktopProfile(
   const bareModuleBaseUrl = profileManifestUrl(dir)
   const bundles = bundlePatches(activeDesktopProfileLayers(profile, disabled))
   const machine = omitUnresolvableOptionalEntries(loadDesktopMachinePatches(home), bareModuleBaseUrl)
-  const current = scrubPatches([...bundles, ...profile.patches, ...machine.patches], isRemovedMarketEntry)
-  const ordinary = scrubPatches(current.patches, isFrEntry)
+  const written = [...bundles, ...profile.patches, ...machine.patches]
+  const ordinary = scrubPatches(scrubPatches(written, isRemovedMarketEntry).patches, isFrEntry)
 
-  const decideBridge = (): BridgeDecision => {
-    if (!frRequested) return { patches: [] }
-    if (frFailure !== undefined) return refusedBridge(frFailure)
-    if (ordinary.removed) return refusedBridge('conflicting FR configuration was removed')
-    return acceptBridgeLayer(profile.layers.find(isBridgeLayer), home)
-  }
-  const bridge = decideBridge()
+  const bridge: BridgeDecision = frRequested
+    ? decideBridge({ home, layers: profile.layers, loadFailure: frFailure, conflicting: ordinary.removed })
+    : { patches: [] }
   const patches = [...ordinary.patches, ...bridge.patches]
   const rows = composeRowIndex(patches)
 
@@ -129,8 +116,4 @@ function bundlePatches(layers: readonly ProfileLayer[]): Patch[] {
   return layers
     .filter((layer) => !isBridgeLayer(layer))
     .flatMap((layer) => (isWebApp(layer) ? [...layer.patches, ...desktopLayer] : layer.patches))
-}
-
-function isBridgeLayer(layer: ProfileLayer): boolean {
-  return layer.packageName === FR_PACKAGE_NAME
 }
