@@ -1,4 +1,4 @@
-import { Readable } from 'node:stream'
+import { Readable, Writable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { type ClientRequest, net } from 'electron'
 
@@ -33,7 +33,7 @@ export async function requestWithoutFollowing(url: string, init: RequestInit): P
   }
   // A failure reaches the reader through the stream, and the reader's cancellation reaches the request.
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>()
-  pipeline(body, writable).then(end, end)
+  pipeline(body, Writable.fromWeb(writable)).then(end, end)
   return new Response(readable, head)
 }
 
