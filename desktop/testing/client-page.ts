@@ -2,7 +2,8 @@
 
 import type { ClientContext } from '@tarnel-ai/tovu-web-frontend/types'
 import { chromium, type Page } from 'playwright-core'
-import { onTestFinished, type TestContext } from 'vitest'
+import { expect, onTestFinished, type TestContext } from 'vitest'
+import type {} from '../src/client/index.ts'
 import { DESKTOP_PAGE_MARKERS } from '../src/contracts/page-markers.ts'
 import { bootTestHost, type TestHostOptions } from './host.ts'
 import { requireProgram } from './programs.ts'
@@ -29,6 +30,8 @@ const NEIGHBOUR_FILES = {
     factory: () => ({ inject: ['slots'], apply(ctx) { window.neighbour = ctx } }),
   })`,
 }
+
+export const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 30_000 })
 
 export type Markers = Partial<Record<keyof typeof DESKTOP_PAGE_MARKERS, string>>
 

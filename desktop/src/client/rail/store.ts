@@ -26,7 +26,7 @@ export interface DesktopRailEntry {
 export interface DesktopRailService {
   getActiveEntry(): string | undefined
   /** Without an id, returns to the chat. */
-  setActiveEntry(id: string | undefined): void
+  setActiveEntry(id?: string | null): void
   registerEntry(entry: DesktopRailEntry): () => void
 }
 
@@ -74,7 +74,7 @@ export function removeFrameworkRailEntry(id: string): void {
 
 export const RAIL_SERVICE: DesktopRailService = {
   getActiveEntry: () => railSnapshot().activeId,
-  setActiveEntry,
+  setActiveEntry: (id) => setActiveEntry(id ?? undefined),
   registerEntry(entry) {
     if (RESERVED_RAIL_ENTRY_IDS.has(entry.id))
       throw new Error(`rail entry id "${entry.id}" is reserved by the framework`)

@@ -1,9 +1,7 @@
 // A sign-in gate over the whole window. The product does not mount it: it signs in natively, before the Host starts.
 import { useSyncExternalStore } from 'react'
 import { DesktopBrandMark, DesktopBrandName } from '../brand/marks.tsx'
-import { addBodyClass, disposeAll, mountOnBody } from '../page/document.ts'
 import { activeUserProvider, subscribeUser, userSnapshot } from './identity.ts'
-import { installUserChromeStyles } from './styles.ts'
 
 export function DesktopUserGate() {
   const { state } = useSyncExternalStore(subscribeUser, userSnapshot)
@@ -23,13 +21,5 @@ export function DesktopUserGate() {
         <div className="tovuDesktopUserGate__login">{activeUserProvider()?.renderLogin()}</div>
       )}
     </div>
-  )
-}
-
-export function mountDesktopUserGate(): () => void {
-  return disposeAll(
-    addBodyClass('tovu-has-user-gate'),
-    installUserChromeStyles(),
-    mountOnBody({ role: 'user-gate', className: 'tovuDesktopUserGateHost' }, <DesktopUserGate />),
   )
 }

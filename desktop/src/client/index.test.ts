@@ -1,0 +1,157 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { eventually, openDesktopSettings, signIn, startClientPage } from '../../testing/client-page.ts'
+
+const leftEdge = async (page: Page, selector: string) => (await page.locator(selector).boundingBox())?.x
+
+function columns(page: Page): Promise<string> {
+  return page.locator('.tovuDesktopFrame').evaluate((frame) => getComputedStyle(frame).gridTemplateColumns)
+}
+
+async function hold(page: Page, side: string, distance: number): Promise<void> {
+  const handle = page.locator(`.tovuDesktopResizeHandle[data-side=${side}]`)
+  await handle.hover()
+  const { x = 0 } = (await handle.boundingBox()) ?? {}
+  await page.mouse.down()
+  await page.mouse.move(x + 4 + distance, 400, { steps: 3 })
+}
+
+test("on Linux, adds the rail and the account menu to the framework's own layout", async (context) => {
+  const { host, page, load, errors } = await startClientPage(context)
+  const item = (name: string) => page.getByTestId(`menuitem-user-${name}`)
+  const avatar = page.getByTestId('button-user-avatar')
+  await load()
+  await eventually(() => host.runtime.reportRendererBoot).toHaveBeenCalled()
+  expect(await leftEdge(page, '#root')).toBe(72)
+  expect(await page.locator('.tovuDesktopFrame, .tovuDesktopRail__windowControls').count()).toBe(0)
+  expect(await avatar.getAttribute('aria-label')).toBe('未登录')
+
+  // The market's entry launches a chat with the builder preset and a draft.
+  await page.getByRole('button', { name: 'Agents' }).click()
+  await page.getByRole('dialog', { name: 'Agents' }).getByRole('button', { name: 'Create an agent' }).click()
+  await eventually(() => page.getByRole('textbox').inputValue()).toContain('Help me create an agent')
+  await page.getByText('builder', { exact: true }).waitFor()
+  expect(await page.getByRole('dialog').count()).toBe(0)
+
+  const announced = await page.evaluateHandle(() => {
+    const names: unknown[] = []
+    window.neighbour.on('user/signed-in-changed', (user) => names.push(user?.userName))
+    window.neighbour
+      .get('desktopRail')
+      ?.registerEntry({ id: 'a', icon: 'default', label: 'Odd', render: () => null })
+    return names
+  })
+  await page.getByRole('button', { name: 'Odd' }).locator('[data-icon=question]').waitFor()
+  await signIn(page)
+  expect(await announced.jsonValue()).toEqual(['admin'])
+
+  await page.getByRole('button', { name: '测试管理员' }).click()
+  for (const name of ['help', 'logs', 'open-logs-folder']) await item(name).click()
+  await eventually(() => host.runtime.runMenuAction).toHaveBeenCalledExactlyOnceWith('openLogsDirectory')
+  await item('profile').waitFor({ state: 'hidden' })
+  await avatar.click()
+  await item('profile').click()
+  await page.getByRole('dialog', { name: '账号' }).getByText('user panel').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await item('profile').waitFor({ state: 'hidden' })
+  await avatar.click()
+  await item('sign-out').click()
+  await page.locator('body[data-signed-out]').waitFor()
+
+  expect(host.runtime.reportRendererBoot.mock.calls).toEqual([[{ status: 'healthy' }]])
+  expect(errors).toEqual([])
+
+  await load({ mode: 'glass' })
+  await page.getByText('invalid or missing tovu-desktop-mode "glass"').waitFor()
+  await page.goto(host.origin)
+  await page.getByRole('textbox').waitFor()
+  expect(await page.locator('[data-plugin=tovu-plugin-desktop]').count()).toBe(0)
+  expect(host.runtime.reportRendererBoot).toHaveBeenCalledOnce()
+})
+
+test('on macOS, owns the columns and the theme', async (context) => {
+  const { host, page, load, errors } = await startClientPage(context, { platform: 'darwin' })
+  const grid = () => eventually(() => columns(page))
+  await load()
+  await grid().toBe('280px 1088px 0px')
+  expect(await page.locator('.tovuDesktopBrandMark').count()).toBe(2)
+
+  await hold(page, 'sidebar', 60)
+  await page.mouse.up()
+  await grid().toBe('340px 1028px 0px')
+  await page.setViewportSize({ width: 1000, height: 900 })
+  await grid().toBe('90px 838px 0px')
+  await page.getByRole('button', { name: 'Expand sidebar' }).click()
+  await grid().toBe('340px 588px 0px')
+  await page.setViewportSize({ width: 1440, height: 900 })
+  await grid().toBe('340px 1028px 0px')
+
+  await hold(page, 'sidebar', 500)
+  await page.locator('[data-side=sidebar]').dispatchEvent('pointercancel')
+  await page.mouse.move(100, 400)
+  await page.mouse.up()
+  await grid().toBe('420px 948px 0px')
+  expect(await page.locator('[data-dragging]').count()).toBe(0)
+  await page.getByRole('button', { name: 'Collapse sidebar' }).click()
+  await grid().toBe('90px 1278px 0px')
+
+  await page.evaluate(() => window.neighbour.get('layout')?.openRightbar(true, false))
+  await grid().toBe('90px 662px 616px')
+  await hold(page, 'rightbar', 106)
+  await page.mouse.up()
+  await grid().toBe('90px 768px 510px')
+
+  const removePanel = await page.evaluateHandle(() => {
+    const remove = window.neighbour.slots.register({ name: 'main', key: 'files' }, () => 'the files panel')
+    window.neighbour.get('layout')?.selectPanel('files')
+    return remove
+  })
+  await page.getByText('the files panel').waitFor()
+  await removePanel.evaluate((remove) => remove())
+  await page.getByRole('textbox').waitFor()
+
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await page.locator('body[data-tn-dark-theme][data-tovu-desktop-mode=advanced]').waitFor()
+  expect(host.runtime.reportRendererBoot.mock.calls).toEqual([[{ status: 'healthy' }]])
+  expect(errors).toEqual([])
+
+  await load({ mode: 'extended' })
+  expect(await leftEdge(page, '#root[data-tovu-desktop-content-viewport]')).toBe(72)
+  await page.getByRole('button', { name: 'Collapse sidebar' }).click()
+  await grid().toBe('56px 1312px 0px')
+  await signIn(page)
+  await openDesktopSettings(page)
+  expect(await leftEdge(page, '#root')).toBe(0)
+})
+
+test('on Windows, draws the window buttons, bridges the folder chooser and leaves nothing behind', async (context) => {
+  const { host, page, load } = await startClientPage(context, { platform: 'win32' })
+  await load()
+  await page.getByTestId('button-window-minimize').click()
+  await eventually(() => host.runtime.runMenuAction).toHaveBeenCalledExactlyOnceWith('minimize')
+
+  host.runtime.pickDirectory.mockResolvedValue('E:\\work')
+  host.runtime.validateDirectory.mockResolvedValue(false)
+  expect(await page.evaluate(() => window.__TOVU_DESKTOP_PICK_DIRECTORY__?.())).toBe('E:\\work')
+  expect(await page.evaluate(() => window.__TOVU_DESKTOP_VALIDATE_DIRECTORY__?.('E:\\work'))).toBe(false)
+  expect(host.runtime.validateDirectory).toHaveBeenCalledWith('E:\\work')
+
+  const left = await page.evaluate(async () => {
+    const entry = [...(window.neighbour.get('loader')?.entries() ?? [])].find(
+      ({ options }) => options.name === 'tovu-plugin-desktop',
+    )
+    await Reflect.get(entry?.fiber ?? {}, 'dispose').call(entry?.fiber)
+    return {
+      elements: document.querySelectorAll(
+        '[data-plugin=tovu-plugin-desktop], .tovuDesktopTopDragBar, meta[name=theme-color]',
+      ).length,
+      marks: [...document.body.attributes].filter(({ value }) => value).map(({ name }) => name),
+      services: (
+        ['layout', 'desktopWindow', 'desktopRail', 'desktopUser', 'desktopChatLaunch'] as const
+      ).filter((name) => window.neighbour.get(name)),
+      picker: '__TOVU_DESKTOP_PICK_DIRECTORY__' in window,
+    }
+  })
+  expect(left).toEqual({ elements: 0, marks: [], services: [], picker: false })
+})
