@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 
-export const WORKSPACE_ROOT = resolve(import.meta.dirname, '..')
+export { WORKSPACE_ROOT } from '../desktop/scripts/package-root.ts'
 
 const GENERATED_FOLDERS = new Set(['node_modules', 'lib', 'dist', '.cache', '.git'])
 

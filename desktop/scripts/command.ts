@@ -1,4 +1,4 @@
-import { type SpawnOptions, spawn } from 'node:child_process'
+import { type SpawnOptions, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createRequire } from 'node:module'
 import { basename, dirname, join } from 'node:path'
@@ -25,6 +25,29 @@ export async function runChild(
     throw new Error(`${[basename(command), ...args].join(' ')} exited with ${status ?? signal}`)
 }
 
+/** How a packaging command starts its children, so that a caller can drive the sequence without them. */
+export type ChildRunner = (
+  command: string,
+  args: readonly string[],
+  cwd: string,
+  env: NodeJS.ProcessEnv,
+) => void
+
+/** `runChild` for a command that is one straight sequence. A failure to start is thrown as it is. */
+export const runChildSync: ChildRunner = (command, args, cwd, env) => {
+  const { error, status, signal } = spawnSync(command, args, { cwd, env, stdio: 'inherit' })
+  if (error) throw error
+  if (status !== 0) throw new Error(`${[command, ...args].join(' ')} exited with ${status ?? signal}`)
+}
+
+/** The script behind a command of an installed package. */
+export function toolEntry(packageName: string, command: string, from: string = import.meta.url): string {
+  const require = createRequire(from)
+  const manifest = require.resolve(`${packageName}/package.json`)
+  const { bin } = require(manifest)
+  return join(dirname(manifest), typeof bin === 'string' ? bin : bin[command])
+}
+
 /** Runs a command of an installed package without a shell, which its `.bin` wrapper needs on Windows. */
 export function runTool(
   packageName: string,
@@ -32,11 +55,5 @@ export function runTool(
   args: readonly string[],
   options?: SpawnOptions,
 ): Promise<void> {
-  const require = createRequire(import.meta.url)
-  const manifest = require.resolve(`${packageName}/package.json`)
-  return runChild(
-    process.execPath,
-    [join(dirname(manifest), require(manifest).bin[command]), ...args],
-    options,
-  )
+  return runChild(process.execPath, [toolEntry(packageName, command), ...args], options)
 }

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { readablePath } from './archive.cjs'
 
 export interface Application {
   /** The folder of its manifest, or of its main script when it has none. */
@@ -15,7 +16,7 @@ export function locateApplication(resources: string, args: readonly string[]): A
   const bundled = ['app.asar', 'app'].map((name) => join(resources, name)).find((path) => existsSync(path))
   const named = bundled ?? args.find((argument) => !argument.startsWith('-'))
   if (!named) throw new Error('Usage: shell <main script> [arguments]')
-  const path = resolve(named)
+  const path = readablePath(resolve(named))
   if (!existsSync(path)) throw new Error(`Unable to find an application at ${path}`)
 
   const isFolder = bundled !== undefined || statSync(path).isDirectory()

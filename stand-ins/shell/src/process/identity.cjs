@@ -1,9 +1,10 @@
 // Loaded first in every process and thread of the executable, script mode included: it makes Node
 // describe itself as Electron does. Plain JavaScript, so that script mode costs no type stripping.
 const { realpathSync } = require('node:fs')
-const { registerHooks } = require('node:module')
+const Module = require('node:module')
 const { dirname, join } = require('node:path')
 const { getEnvironmentData, setEnvironmentData } = require('node:worker_threads')
+const { readablePath } = require('./archive.cjs')
 
 const ELECTRON_VERSION = '43.10.1'
 
@@ -24,8 +25,16 @@ else if (STAND_IN_PLATFORM && STAND_IN_PLATFORM !== process.platform) {
   throw new Error(`The shell stand-in does not implement STAND_IN_PLATFORM=${STAND_IN_PLATFORM}`)
 }
 
+// In script mode the script may lie inside the application archive.
+const { runMain } = Module
+Module.runMain = (script) => {
+  if (script === undefined || readablePath(script) === script) return runMain(script)
+  process.argv[1] = readablePath(script)
+  return runMain(process.argv[1])
+}
+
 // As in a packaged application. The main thread of the main process puts a hook in front of this one.
-registerHooks({
+Module.registerHooks({
   resolve(specifier, context, nextResolve) {
     if (specifier !== 'electron' && specifier !== 'electron/main') return nextResolve(specifier, context)
     const code = context.conditions.includes('import') ? 'ERR_MODULE_NOT_FOUND' : 'MODULE_NOT_FOUND'

@@ -1,0 +1,60 @@
+// Signing and notarization credentials reach the packager of a signed release, and no other process.
+import { removeVariables } from '../../src/base/script-mode.ts'
+
+export const WINDOWS_SIGNING_KEYS: readonly string[] = [
+  'CSC_IDENTITY_AUTO_DISCOVERY',
+  'CSC_KEY_PASSWORD',
+  'CSC_LINK',
+  'CSC_NAME',
+  'WIN_CSC_KEY_PASSWORD',
+  'WIN_CSC_LINK',
+]
+
+export const RELEASE_VARIABLES: readonly string[] = [
+  'APPLE_API_ISSUER',
+  'APPLE_API_KEY',
+  'APPLE_API_KEY_ID',
+  'APPLE_APP_SPECIFIC_PASSWORD',
+  'APPLE_ID',
+  'APPLE_KEYCHAIN',
+  'APPLE_KEYCHAIN_PROFILE',
+  'APPLE_TEAM_ID',
+  'CSC_IDENTITY_AUTO_DISCOVERY',
+  'CSC_FOR_PULL_REQUEST',
+  'CSC_INSTALLER_KEY_PASSWORD',
+  'CSC_INSTALLER_LINK',
+  'CSC_KEYCHAIN',
+  'CSC_KEY_PASSWORD',
+  'CSC_LINK',
+  'CSC_NAME',
+  'MACOS_SIGN_IDENTITY',
+  'MAC_CERT_P12_BASE64',
+]
+
+/** The patched packager then walks this package's own dependencies, never the graph of the whole workspace. */
+export function packagerEnvironment(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return { ...environment, TOVU_PACKAGER_TRAVERSAL_ONLY: '1' }
+}
+
+export function withoutWindowsSigningSecrets(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const copy = { ...environment }
+  removeVariables(copy, WINDOWS_SIGNING_KEYS)
+  return copy
+}
+
+export function withoutMacReleaseSecrets(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(environment).filter(([name]) => !RELEASE_VARIABLES.includes(name)))
+}
+
+/** Both platforms' credentials go, since one build machine may hold both. */
+export function withoutSigningCredentials(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return withoutWindowsSigningSecrets(withoutMacReleaseSecrets(environment))
+}
+
+/** The packager's environment in every unsigned build: no credentials, and no search for an identity. */
+export function unsignedDirectoryBuildEnvironment(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return packagerEnvironment({
+    ...withoutSigningCredentials(environment),
+    CSC_IDENTITY_AUTO_DISCOVERY: 'false',
+  })
+}
