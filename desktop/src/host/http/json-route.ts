@@ -1,6 +1,7 @@
 // The one way to serve a private JSON route. An answer holds a fixed text; the cause goes to the log.
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { hasExactKeys } from '../../contracts/records.ts'
+import type { DesktopSettingsErrorResponse } from '../../contracts/settings-view.ts'
 import { answerJson } from './answers.ts'
 import { BodyTooLargeError, hasJsonMediaType, readJsonBody } from './body.ts'
 import { isSameOriginLoopbackRequest } from './origin.ts'
@@ -112,5 +113,5 @@ async function perform<Input>(
 }
 
 function refuse(response: ServerResponse, status: number, error: string): void {
-  answerJson(response, status, { error })
+  answerJson(response, status, { error } satisfies DesktopSettingsErrorResponse)
 }

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
-import type { IncomingHttpHeaders, RequestListener } from 'node:http'
+import type { IncomingHttpHeaders, RequestListener, ServerResponse } from 'node:http'
 import { get } from 'node:https'
 import { connect as connectPlain } from 'node:net'
 import { text } from 'node:stream/consumers'
@@ -113,10 +113,14 @@ it('refuses other hosts and cross-site requests before the loopback server hears
 
 it('streams events as they come, and drops the loopback request when the browser leaves', async () => {
   const closed = Promise.withResolvers<void>()
-  const { url, ca } = await edgeBefore((_, response) =>
-    response.on('close', closed.resolve).write('data: 1\n\n'),
-  )
+  const opened = Promise.withResolvers<ServerResponse>()
+  const { url, ca } = await edgeBefore((_, response) => {
+    response.on('close', closed.resolve).flushHeaders()
+    opened.resolve(response)
+  })
   const [answer] = await once(get(url, { ca }), 'response')
+  const events = await opened.promise
+  events.write('data: 1\n\n')
   expect(String(await once(answer, 'data'))).toBe('data: 1\n\n')
   answer.destroy()
   await closed.promise
@@ -157,6 +161,25 @@ it('outlives garbage, resets and a loopback server that is gone', async () => {
 
   expect(await edge.request()).toMatchObject({ status: 502, text: 'bad gateway' })
   expect(await text(edge.upgrade('Host: 127.0.0.1'))).toMatch(/^HTTP\/1.1 502 Bad Gateway\r\n/)
+})
+
+it('outlives heads that Node parses but will not send, in both directions', async () => {
+  const heads: Record<string, string> = {
+    '/trailer': 'Trailer: x',
+    '/download': 'Content-Disposition: attachment; filename="café"',
+  }
+  const edge = await edgeBefore(({ socket, url = '' }) =>
+    socket.end(`HTTP/1.1 200 OK\r\nContent-Length: 2\r\n${heads[url]}\r\n\r\nok`, 'latin1'),
+  )
+  const raw = connect({ host: '127.0.0.1', port: edge.port, ca: edge.ca })
+  raw.write('GET / HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\nTrailer: x\r\n\r\n')
+  expect(await text(raw)).toMatch(/^HTTP\/1.1 502 /)
+
+  await expect(send(`${edge.url}trailer`, { ca: edge.ca })).rejects.toMatchObject({ code: 'ECONNRESET' })
+  expect(await send(`${edge.url}download`, { ca: edge.ca })).toMatchObject({
+    text: 'ok',
+    headers: { 'content-disposition': 'attachment; filename="café"' },
+  })
 })
 
 it('asks for a certificate only when wanted, and again until it has one', async () => {

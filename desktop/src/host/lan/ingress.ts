@@ -18,8 +18,10 @@ export interface LanHttpsIngressOptions {
   readonly allowedAddresses: readonly string[]
 }
 
+export type LanHttpsIngressState = DesktopLanState
+
 export interface LanHttpsIngressSnapshot {
-  readonly state: DesktopLanState
+  readonly state: LanHttpsIngressState
   /** Only while ready. */
   readonly actualPort: number | null
   readonly addresses: readonly string[]
@@ -91,6 +93,9 @@ export class LanHttpsIngress {
   #createServer(): Server {
     const { addresses } = this.#snapshot
     const server = createServer({ ...this.#material, minVersion: 'TLSv1.2', requireHostHeader: false })
+    // Some Node versions drop the headers beyond this count. Relayed without its length or its `upgrade`, what
+    // follows a head would pass for a request that was never admitted. The head's size is limited anyway.
+    server.maxHeadersCount = 0
     server.on('request', (request, response) => {
       if (admitsLanRequest(request.headersDistinct, addresses)) relayRequest(request, response, this.#target)
       else answerText(response, 403, 'forbidden')
@@ -121,7 +126,7 @@ export class LanHttpsIngress {
     await closed
   }
 
-  #enter(state: DesktopLanState, details?: { actualPort: number } | { errorCode: string }) {
+  #enter(state: LanHttpsIngressState, details?: { actualPort: number } | { errorCode: string }) {
     this.#snapshot = Object.freeze({
       ...this.#snapshot,
       state,

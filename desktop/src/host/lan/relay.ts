@@ -2,10 +2,10 @@
 import { request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http'
 import { connect } from 'node:net'
 import { type Duplex, pipeline } from 'node:stream'
-import { attempt } from '../../contracts/attempt.ts'
+import { attempt, succeeds } from '../../contracts/attempt.ts'
 import { DESKTOP_LOOPBACK_HOST } from '../../contracts/network-access.ts'
 import { answerText, refuseUpgrade, TEXT_CONTENT_TYPE } from '../http/answers.ts'
-import { relayedHeaders, secureCookie } from './edge-rules.ts'
+import { relayedAnswerHeaders, relayedRequestHeaders } from './edge-rules.ts'
 
 export interface RelayTarget {
   readonly port: number
@@ -25,14 +25,15 @@ export function relayRequest(request: IncomingMessage, response: ServerResponse,
     if (!response.headersSent) answerText(response, 502, 'bad gateway')
     else if (!response.writableEnded) response.destroy()
   }
-  // Node's client refuses by throwing some requests that its server has accepted.
+  // Node's client throws at some heads that its server has accepted. Given as a list, the head is built
+  // here; given as a record, only when the body ends, where the failure would end the Host.
   const outgoing = attempt(() =>
     httpRequest({
       host: DESKTOP_LOOPBACK_HOST,
       port: target.port,
       method: request.method,
       path: request.url,
-      headers: relayedHeaders(request.headers),
+      headers: relayedRequestHeaders(request.headersDistinct).flat(),
       agent: false,
     }),
   )
@@ -43,13 +44,12 @@ export function relayRequest(request: IncomingMessage, response: ServerResponse,
 
   outgoing.on('socket', target.track).on('error', fail)
   outgoing.on('response', (answer) => {
-    const cookies = answer.headers['set-cookie']?.map(secureCookie)
-    response.writeHead(answer.statusCode ?? 502, {
-      ...answer.headers,
-      ...(cookies && { 'set-cookie': cookies }),
-    })
-    // An event stream may stay silent for long after its head.
-    response.flushHeaders()
+    const headers = relayedAnswerHeaders(answer.headersDistinct).flat()
+    // Node's server is as particular as its client. The `close` that follows drops the loopback request.
+    if (response.destroyed || !succeeds(() => response.writeHead(answer.statusCode ?? 502, headers)))
+      return void response.destroy()
+    // An event stream may stay silent for long after its head. `flushHeaders` would recode that as UTF-8.
+    response.write('', 'latin1')
     pipeline(answer, response, () => {})
   })
   response.on('close', () => outgoing.destroy())
@@ -81,9 +81,7 @@ export function relayUpgrade(
   })
 }
 
-function requestHead({ method = 'GET', url = '/', httpVersion, headers }: IncomingMessage): string {
-  const lines = Object.entries(relayedHeaders(headers)).flatMap(([name, values = []]) =>
-    [values].flat().map((value) => `${name}: ${value}`),
-  )
+function requestHead({ method = 'GET', url = '/', httpVersion, headersDistinct }: IncomingMessage): string {
+  const lines = relayedRequestHeaders(headersDistinct).map(([name, value]) => `${name}: ${value}`)
   return [`${method} ${url} HTTP/${httpVersion}`, ...lines, '', ''].join('\r\n')
 }

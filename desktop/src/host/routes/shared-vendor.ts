@@ -42,6 +42,8 @@ async function serveAsset(request: IncomingMessage, response: ServerResponse, fo
   const name = ASSET_PATH.exec(URL.parse(request.url ?? '/', 'http://host.invalid')?.pathname ?? '')?.[1]
   const stats = name && (await stat(join(folder, name)).catch(() => undefined))
   if (!name || !stats) return answerBare(response, 404, 'not found')
+  // The peer may have left meanwhile; `pipeline` would then throw, and leave the file open for good.
+  if (response.destroyed) return
 
   const type = CONTENT_TYPES[extname(name)] ?? 'application/octet-stream'
   response.writeHead(200, { ...privateHeaders(type), 'content-length': stats.size })

@@ -12,7 +12,7 @@ import {
 } from '../routes/directories.ts'
 import { handleDesktopOpenPathRequest } from '../routes/open-path.ts'
 import { handleRendererBootRequest } from '../routes/renderer-boot.ts'
-import { desktopSettingsRoutes } from '../settings/routes.ts'
+import { DESKTOP_SETTINGS_ROUTES } from '../settings/routes.ts'
 
 export function mountCaRoute(ctx: Context): void {
   mountRoute(ctx, 'public LAN HTTPS CA route', paths.DESKTOP_LAN_HTTPS_CA_PATH, (request, response) =>
@@ -23,8 +23,11 @@ export function mountCaRoute(ctx: Context): void {
 export function mountSettingsRoutes(ctx: Context): void {
   const controller = ctx.get('desktopSettingsController')
   if (!controller) return
-  for (const [path, handler] of Object.entries(desktopSettingsRoutes(controller, jsonRouteScope(ctx)))) {
-    mountPrivateRoute(ctx, `private settings route ${path}`, path, handler)
+  const scope = jsonRouteScope(ctx)
+  for (const [path, handle] of Object.entries(DESKTOP_SETTINGS_ROUTES)) {
+    mountPrivateRoute(ctx, `private settings route ${path}`, path, (request, response) =>
+      handle(request, response, scope, controller),
+    )
   }
 }
 
