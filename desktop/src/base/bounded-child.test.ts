@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { chmodSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { temporaryFolder } from '../../testing/files.ts'
@@ -12,10 +12,10 @@ function shell(script: string, options: Partial<BoundedChildOptions> = {}) {
 }
 
 /** Runs the script, and aborts it once it has made the file `ready`. */
-async function abortWhenReady(script: string, graceMs: number) {
+async function abortWhenReady(script: string, options: Partial<BoundedChildOptions> = {}) {
   const cwd = temporaryFolder()
   const controller = new AbortController()
-  const run = shell(script, { cwd, graceMs, signal: controller.signal })
+  const run = shell(script, { ...options, cwd, signal: controller.signal })
   await vi.waitUntil(() => existsSync(join(cwd, 'ready')), 30_000)
   controller.abort()
   return run
@@ -42,15 +42,25 @@ it('stops at the deadline when a descendant holds the output after the child has
 })
 
 it('kills a child that ignores the terminate signal', async () => {
-  const result = await abortWhenReady('trap "" TERM; touch ready; sleep 600', 20)
+  const result = await abortWhenReady('trap "" TERM; touch ready; sleep 600', { graceMs: 20 })
   expect(result).toMatchObject({ signal: 'SIGKILL', stopped: { reason: 'abort' } })
 })
 
 it('leaves no descendant behind, even one that ignores the signal and holds no pipe', async () => {
   const descendant = '(trap "" TERM; touch ready; exec sleep 600) >/dev/null 2>&1'
-  const result = await abortWhenReady(`trap 'echo $!; exit 0' TERM; ${descendant} & wait`, 60_000)
+  const result = await abortWhenReady(`trap 'echo $!; exit 0' TERM; ${descendant} & wait`)
   expect(result).toMatchObject({ exitCode: 0, stopped: { reason: 'abort' } })
   await vi.waitUntil(() => !isRunning(`${result.stdout}`.trim()), 30_000)
+})
+
+it('has Windows end the descendants while the child that leads to them is still there', async () => {
+  const taskkill = 'System32/taskkill.exe'
+  const root = temporaryFolder({ [taskkill]: '#!/bin/sh\n[ "$1 $3 $4" = "/pid /t /f" ] && kill -USR1 $2\n' })
+  chmodSync(join(root, taskkill), 0o700)
+  vi.stubEnv('SystemRoot', root)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const child = `trap '' TERM; trap 'exit 5' USR1; touch ready; while :; do sleep 0.02; done`
+  expect(await abortWhenReady(child, { platform: 'win32' })).toMatchObject({ exitCode: 5 })
 })
 
 it('does not wait for a descendant that has left the group with the output', async () => {

@@ -1,6 +1,9 @@
 // The one way to run a child that must not hang us, flood us or leave descendants behind.
-import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from 'node:child_process'
+import { join } from 'node:path'
 import type { Readable } from 'node:stream'
+
+const TASKKILL_TIMEOUT_MS = 5000
 
 export type SpawnChild = (command: string, args: readonly string[], options: SpawnOptions) => ChildProcess
 
@@ -15,6 +18,7 @@ export interface BoundedChildOptions {
   readonly stderr?: 'pipe' | 'ignore'
   readonly signal?: AbortSignal
   readonly spawn?: SpawnChild
+  readonly platform?: NodeJS.Platform
 }
 
 export type BoundedChildStop =
@@ -36,7 +40,8 @@ export async function runBoundedChild(
   args: readonly string[],
   options: BoundedChildOptions,
 ): Promise<BoundedChildResult> {
-  const { cwd, env, signal, graceMs, stderr: errorStream = 'pipe' } = options
+  const { cwd, env, signal, graceMs, stderr: errorStream = 'pipe', platform = process.platform } = options
+  const hasGroup = platform !== 'win32'
   signal?.throwIfAborted()
   const child = (options.spawn ?? spawn)(command, args, {
     cwd,
@@ -44,14 +49,15 @@ export async function runBoundedChild(
     shell: false,
     windowsHide: true,
     // Leads a process group of its own; on Windows the flag would open a console instead.
-    detached: process.platform !== 'win32',
+    detached: hasGroup,
     stdio: ['ignore', 'pipe', errorStream],
   })
 
   let stopped: BoundedChildStop | undefined
   let killTimer: NodeJS.Timeout | undefined
+  const endTree = hasGroup ? signalTree : endWindowsTree
   const kill = () => {
-    signalTree(child, 'SIGKILL')
+    endTree(child, 'SIGKILL')
     // A descendant that left the group would hold the pipes, and so the run, open for good.
     child.stdout?.destroy()
     child.stderr?.destroy()
@@ -60,7 +66,7 @@ export async function runBoundedChild(
     if (stopped) return
     stopped = cause
     if (graceMs === 0) return kill()
-    signalTree(child, 'SIGTERM')
+    endTree(child, 'SIGTERM')
     killTimer = setTimeout(kill, graceMs).unref()
   }
   const abort = () => stop({ reason: 'abort' })
@@ -80,7 +86,7 @@ export async function runBoundedChild(
   clearTimeout(killTimer)
   signal?.removeEventListener('abort', abort)
   // Descendants with pipes of their own may have ignored the terminate signal that ended the leader.
-  if (stopped) signalGroup(child, 'SIGKILL')
+  if (stopped && hasGroup) signalGroup(child, 'SIGKILL')
   return { ...exit, stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr), stopped }
 }
 
@@ -101,10 +107,20 @@ function signalTree(child: ChildProcess, signal: NodeJS.Signals): void {
 }
 
 function signalGroup(child: ChildProcess, signal: NodeJS.Signals): boolean {
-  if (process.platform === 'win32' || child.pid === undefined) return false
+  if (child.pid === undefined) return false
   try {
     return process.kill(-child.pid, signal)
   } catch {
     return false
   }
+}
+
+/** Windows has no groups and finds descendants through their parents, so the child must not go first. */
+function endWindowsTree(child: ChildProcess): void {
+  // The id of a child that has exited may be another program's by now.
+  if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return
+  const taskkill = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe')
+  const options = { stdio: 'ignore', windowsHide: true, timeout: TASKKILL_TIMEOUT_MS } as const
+  spawnSync(taskkill, ['/pid', String(child.pid), '/t', '/f'], options)
+  child.kill()
 }

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { maskSecrets } from '../../base/mask-secrets.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
 import type { DesktopTerminalSpec } from '../../contracts/runtime.ts'
@@ -59,8 +61,12 @@ export function recoveryControllerHooks(
     uninstallPlugin: (packageName: string) =>
       run('plugin-change', () => removeRecoveryPlugin({ ...commands, ...profile, packageName })),
     async afterCheckpointRestore({ dependencyMaterializationRequired }: RestoreResult): Promise<void> {
-      if (dependencyMaterializationRequired)
-        await run('dependency-materialization', () => materializeProfile({ ...commands, ...profile }))
+      if (!dependencyMaterializationRequired) return
+      // A checkpoint from before the first plugin has no lockfile, and pnpm refuses to freeze a missing one.
+      const updateLockfile = !existsSync(join(profile.profileDir, 'pnpm-lock.yaml'))
+      await run('dependency-materialization', () =>
+        materializeProfile({ ...commands, ...profile, updateLockfile }),
+      )
     },
   }
 }

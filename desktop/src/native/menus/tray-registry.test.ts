@@ -53,3 +53,13 @@ test('runs the update command only while it is there and enabled', async () => {
   expect([await registry.invokeUpdateCheck(), await registry.invokeUpdateCheck()]).toEqual([false, true])
   expect(invoke).toHaveBeenCalledOnce()
 })
+
+test('draws the menus again after a click on a marked entry, whose command may change nothing', async () => {
+  const rebuild = vi.fn()
+  const registry = new TrayRegistry(rebuild, expect.unreachable)
+  const submenu = () => [{ type: 'radio' as const, label: () => 'work', checked: () => false, invoke() {} }]
+  registry.register(item('Profile', { submenu }))
+  const entries = registry.buildApplicationMenuItems()[0]?.submenu
+  Reflect.apply((Array.isArray(entries) && entries[0]?.click) || expect.unreachable, undefined, [])
+  await expect.poll(() => rebuild).toHaveBeenCalledTimes(2)
+})

@@ -79,8 +79,14 @@ export class TrayRegistry {
       ...(item.checked ? { checked: item.checked() } : {}),
       ...(item.submenu
         ? { submenu: item.submenu().map((child) => this.#entry(child)) }
-        : { click: this.#onClick(() => item.invoke()) }),
+        : { click: this.#onClick(() => this.#choose(item)) }),
     }
+  }
+
+  #choose(item: DesktopTraySubmenuItem): void | Promise<void> {
+    // Electron moves the mark on a click, even if the command is then declined or fails.
+    if (item.checked) this.#rebuildMenus()
+    return item.invoke()
   }
 
   /** Never inside the menu's own callback: a command may replace the very menu that is handling the click. */

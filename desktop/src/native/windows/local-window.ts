@@ -44,6 +44,8 @@ export function createTitledLocalWindow(
   const window = createDesktopLocalWindow({ show: false, autoHideMenuBar: true, ...options })
   window.accessibleTitle = options.title
   window.removeMenu()
+  // The document's own title is always English.
+  window.on('page-title-updated', refuse)
   return window
 }
 

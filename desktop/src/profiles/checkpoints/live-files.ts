@@ -23,6 +23,7 @@ export function livePath({ profileDir, homeDir }: LiveRoots, name: ProfileCheckp
   const parent = examine(dirname(path))
   if (!parent) return path
   if (!parent.isDirectory()) throw desktopError(`checkpoint target parent must be a real directory: ${name}`)
+  // Only for its failure: the path stays as it was given.
   realpathSync(dirname(path))
   return path
 }

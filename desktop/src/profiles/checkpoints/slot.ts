@@ -95,7 +95,10 @@ function swapIn(staging: string, folder: string): void {
     throw cause
   }
   flushFolder(dirname(folder))
-  if (old) rmSync(old, { recursive: true, force: true })
+  if (!old) return
+  // Removed under the staging name, now free: half of an `.old-` folder could one day be taken for the slot.
+  renameSync(old, staging)
+  rmSync(staging, { recursive: true, force: true })
 }
 
 /** A crash between the two renames of a swap leaves the slot only under its `.old-` name. */

@@ -28,6 +28,7 @@ export function realDirectory(path: string, label: string): string {
     throw desktopError(`${label} is unavailable: ${errorMessage(cause)}`, { cause })
   }
   if (!stats.isDirectory()) throw desktopError(`${label} must be a real directory`)
+  // Only for its failure: a profile's key is made from the path, not from where links lead.
   realpathSync(resolved)
   return resolved
 }

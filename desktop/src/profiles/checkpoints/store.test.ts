@@ -102,6 +102,10 @@ describe('capture', () => {
       expect(store.listSlots().map((slot) => slot.snapshotExists)).toEqual([true, true, true])
       store.restoreSlot('slot-1')
       seen.add(`${midSwap ? 'mid-swap ' : ''}${live(MANIFEST)} ${live('settings.yaml')}`)
+
+      // A later crash in mid-swap may bring back what this one left, so that has to be whole as well.
+      fs.rmSync(inStore('slot-1'), { recursive: true })
+      expect(() => store.listSlots()).not.toThrow()
     }
     expect([...seen]).toEqual([`${GOOD} a: 1\n`, `mid-swap ${GOOD} a: 1\n`, '{} a: 2\n'])
   })

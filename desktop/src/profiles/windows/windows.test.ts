@@ -88,9 +88,10 @@ async function openSelector(context: TestContext) {
 }
 
 test('stays usable after a refused switch, announces a created profile and restarts', async (context) => {
-  const { page, click, ending } = await openSelector(context)
+  const { main, page, click, ending } = await openSelector(context)
   await click('切换')
   await page.getByText('无法完成恢复操作').first().waitFor()
+  expect(await main('return BrowserWindow.getAllWindows()[0].getTitle()')).toBe('切换 Profile')
   await click('新建 Profile')
   await page.getByText('已设为当前 Profile').first().waitFor()
   await page.getByRole('listitem').filter({ hasText: 'fresh' }).getByText('当前 Profile').waitFor()
