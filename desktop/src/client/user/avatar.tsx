@@ -7,6 +7,10 @@ import { DESKTOP_USER_RAIL_ENTRY_ID, railSnapshot, subscribeRail } from '../rail
 import { type DesktopUser, shownUserName, subscribeUser, userSnapshot } from './identity.ts'
 import { accountMenuItems } from './menu.tsx'
 
+// Without motion, like a native menu: a submenu that is still unfolding slips from under a quick pointer.
+const LIGHT_THEME = { token: { motion: false } }
+const DARK_THEME = { ...LIGHT_THEME, algorithm: theme.darkAlgorithm }
+
 // The body says which theme is on, whether the desktop or the framework owns the layout.
 const isDark = () => document.body.hasAttribute(DARK_THEME_ATTRIBUTE)
 
@@ -44,7 +48,7 @@ export function DesktopUserRailAvatar() {
   if (!user) return button
   return (
     <StyleProvider>
-      <ConfigProvider theme={{ algorithm: dark ? theme.darkAlgorithm : theme.defaultAlgorithm }}>
+      <ConfigProvider theme={dark ? DARK_THEME : LIGHT_THEME}>
         <Dropdown
           autoFocus
           trigger={['click']}
