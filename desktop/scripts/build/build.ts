@@ -4,6 +4,7 @@ import {
   buildClient,
   buildCommand,
   buildDeclarations,
+  buildIcons,
   buildPages,
   buildPreloads,
   buildScripts,
@@ -11,6 +12,7 @@ import {
 import { buildShellVendor } from './vendor/build.ts'
 
 const STEPS: Record<string, () => Promise<void>> = {
+  icons: buildIcons,
   scripts: buildScripts,
   command: buildCommand,
   preloads: buildPreloads,

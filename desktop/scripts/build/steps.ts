@@ -24,6 +24,13 @@ function nodeBundle(scriptMode: Record<string, string>, mainProcess: Record<stri
   }
 }
 
+/** The application icons of macOS and Windows. They are committed, so this changes a file only after a rebrand. */
+export async function buildIcons(): Promise<void> {
+  const { generateMacAppIcon } = await import('../branding/generate-mac-app-icon.ts')
+  const { generateWindowsAppIcon } = await import('../branding/generate-windows-app-icon.ts')
+  await Promise.all([generateMacAppIcon(), generateWindowsAppIcon()])
+}
+
 export function buildScripts(): Promise<void> {
   return bundle(nodeBundle(SCRIPT_MODE_ENTRIES, MAIN_PROCESS_ENTRIES))
 }
