@@ -34,7 +34,7 @@ test('two people share one window in turn, each in their own home and under thei
   erp.fail('drop', { path: ERP_PATHS.audit })
   const refused = erp.requests.length
   await ask(bob, 'the report of Bob')
-  expect(await bob.locator('body').innerText()).not.toContain('Alice')
+  expect(await bob.locator('#root').textContent()).not.toContain('Alice')
   await expect
     .poll(() => erp.requests.slice(refused).some(({ body }) => body.includes('the report of Bob')), PATIENTLY)
     .toBe(true)

@@ -52,6 +52,7 @@ export class Machine {
   }
 
   async launch(...args: string[]): Promise<Shell> {
+    for (const { runId } of this.lifecycle()) this.#seenRuns.add(runId)
     const shell = await startShell({ ...this.#application, args, env: this.#env, cwd: this.home })
     onTestFinished(() => shell.stop())
     return shell
@@ -66,7 +67,7 @@ export class Machine {
 
   lifecycle(): LifecycleEvent[] {
     const lines = this.read('lifecycle-events/startup.jsonl').split('\n').slice(0, -1)
-    return lines.map((line) => JSON.parse(line))
+    return lines.flatMap((line) => attempt(() => JSON.parse(line)) ?? [])
   }
 
   /** The last event of the next start to end, of this process or of its relaunch. */
