@@ -2,7 +2,6 @@ import type {
   Event,
   Input,
   RenderProcessGoneDetails,
-  Size,
   WebContentsWillNavigateEventParams,
   WebContentsWillRedirectEventParams,
 } from 'electron'
@@ -31,7 +30,6 @@ interface NativeListeners extends Record<PlainEvent, () => void> {
   'page-title-updated'(event: Event): void
   'before-input-event'(event: Event, input: Input): void
   'did-fail-load'(event: Event, code: number, description: string, url: string, isMainFrame: boolean): void
-  'preferred-size-changed'(event: Event, size: Size): void
   'render-process-gone'(event: Event, details: RenderProcessGoneDetails): void
   'will-attach-webview'(event: Event): void
   'will-navigate'(event: Event<WebContentsWillNavigateEventParams>): void

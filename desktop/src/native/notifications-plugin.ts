@@ -59,9 +59,7 @@ export function apply(ctx: Context): void {
       const scope = child.settings.register(
         DESKTOP_NOTIFICATIONS_SETTINGS_NAMESPACE,
         DesktopNotificationSettingsSchema,
-        {
-          applies: 'live',
-        },
+        { applies: 'live' },
       )
       settings = scope.get()
       const stop = scope.watch((value) => {

@@ -1,4 +1,5 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import type { MenuEntry } from 'stand-in-shell/client'
 import { expect, test, vi } from 'vitest'
@@ -165,6 +166,23 @@ test('a page that crashes before its report fails the start', async (context) =>
   })
 })
 
+test('a page that never ends its load does not hold up the release after the deadline', async (context) => {
+  const { shell, main } = await startNativeShell(context)
+  const page = Promise.withResolvers<ServerResponse>()
+  const slow = await recordingServer((_request, response) => page.resolve(response))
+  // The resident window outlives the release, so nothing ends its load.
+  await main(`runtime.adoptResidentMainWindow(new BrowserWindow({ show: false }))
+    globalThis.mounted = mount({ url: '${slow.origin}/' }).catch(({ message }) => message)`)
+  const response = await page.promise
+  await main(
+    'await runtime.beginRendererBootMonitoring({ commitHealthy: async () => {} }, 1); await release()',
+  )
+
+  response.writeHead(200, { 'content-type': 'text/html' }).end('Too late')
+  expect(await main('return mounted')).toContain('released while mounting')
+  expect((await shell.state()).tray).toEqual([])
+})
+
 test('on macOS the resident window is borrowed and given back, and the menu bar works', async (context) => {
   const { shell, main, dialog } = await startNativeShell(context, {
     STAND_IN_PLATFORM: 'darwin',
@@ -200,6 +218,11 @@ test('on macOS the resident window is borrowed and given back, and the menu bar 
   await expect.poll(() => readFileSync(log, 'utf8')).toBe('')
   await main('runtime.runMenuAction("about")')
   await (await dialog()).answer('确定')
+
+  await main('resident.close(); runtime.requestRestart()')
+  const sheet = await dialog()
+  expect(await main('return resident.isVisible()')).toBe(true)
+  await sheet.answer('取消')
   await expect(main('runtime.runMenuAction("constructor")')).rejects.toThrow(
     'unsupported application menu action "constructor"',
   )

@@ -94,7 +94,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
     this.#surface = {
       logError,
       locale: () => this.#locale,
-      showMessageBox: (box) => showDesktopMessageBox(box, this.#generation?.window),
+      showMessageBox: (box) => showDesktopMessageBox(box, this.#generation?.dialogParent()),
     }
     this.#trayItems = new TrayRegistry(() => this.#rebuildMenus(), logError)
     this.#boot = new RendererBootMonitor({
@@ -108,7 +108,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
       canPickDirectory: this.#strategy.canPickDirectory,
       volumeQuery: options.workspaceVolumeQuery,
       showOpenDialog: (chooser) => {
-        const parent = this.#generation?.window
+        const parent = this.#generation?.dialogParent()
         return parent ? dialog.showOpenDialog(parent, chooser) : dialog.showOpenDialog(chooser)
       },
     })
@@ -120,7 +120,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
       show: () => this.show(),
       invokeUpdateCheck: () => this.#trayItems.invokeUpdateCheck(),
       showSaveDialog: (chooser) => {
-        const parent = this.#generation?.window
+        const parent = this.#generation?.dialogParent()
         return parent ? dialog.showSaveDialog(parent, chooser) : dialog.showSaveDialog(chooser)
       },
       shellExit: () => this.#shellExit(),
@@ -140,7 +140,8 @@ export class NativeDesktopRuntime implements DesktopRuntime {
       if (disposed) return
       disposed = true
       try {
-        await this.#mountTask
+        // A page that hangs while loading never ends its mount, and recovery waits for this release.
+        if (this.rendererBootFailureReason !== 'renderer-timeout') await this.#mountTask
       } finally {
         this.#profileCreator?.close()
         this.#profileCreator = undefined
@@ -191,7 +192,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
   async #mount(spec: DesktopShellSpec): Promise<void> {
     this.setLocalePreference(spec.readLocalePreference())
     const trayCommands = { show: () => this.show(), quit: () => this.#quit(spec, 0) }
-    this.#generation = new NativeShellGeneration({
+    const generation = new NativeShellGeneration({
       platform: this.#strategy,
       spec,
       bridgeScriptPath: outputPath('preload.cjs'),
@@ -209,10 +210,11 @@ export class NativeDesktopRuntime implements DesktopRuntime {
       abortRendererBootMonitoring: (cause) => this.#boot.gate?.stop(cause),
       failRendererBoot: (error) => this.#boot.gate?.fail('renderer-failed', error),
     })
+    this.#generation = generation
     try {
-      await this.#generation.mount()
+      await generation.mount()
     } catch (cause) {
-      this.#generation = undefined
+      if (this.#generation === generation) this.#generation = undefined
       throw cause
     }
     this.#boot.gate?.acceptNativeMount()

@@ -8,6 +8,7 @@ import type {
   CompatibilityChromeCommand,
   CompatibilityChromeState,
 } from '../../contracts/compatibility-chrome.ts'
+import { declareLanguage } from '../shared/page-address.ts'
 import { installChromeOverlay } from './overlay.ts'
 
 export function CompatibilityChrome({ bridge }: { readonly bridge: CompatibilityChromeBridge }) {
@@ -30,10 +31,8 @@ export function CompatibilityChrome({ bridge }: { readonly bridge: Compatibility
     }
   }, [bridge])
 
-  const chinese = state?.locale === 'zh'
-  useEffect(() => {
-    document.documentElement.lang = chinese ? 'zh-CN' : 'en'
-  }, [chinese])
+  const locale = state?.locale ?? 'en'
+  useEffect(() => declareLanguage(locale), [locale])
 
   if (!state) {
     return (
@@ -51,7 +50,7 @@ export function CompatibilityChrome({ bridge }: { readonly bridge: Compatibility
     <DesktopFrameTitlebarView
       key={dismissals}
       environment={environmentOf(state)}
-      t={(key) => (chinese ? zh : en)[key]}
+      t={(key) => (locale === 'zh' ? zh : en)[key]}
       api={{
         openTerminal: sender('terminal'),
         restart: sender('restart'),

@@ -53,14 +53,22 @@ export function Detail({
   )
 }
 
+export function desktopDialogAdvisoryLines(advisory: string): string[] {
+  return advisory.split('\n')
+}
+
 export function Advisory({ text }: { readonly text: string }) {
   return (
-    <p
+    <div
       id="advisory"
-      className="mt-1 rounded-lg border border-amber-500/50 bg-amber-500/10 px-3 py-2.5 text-[13px]/5 whitespace-pre-line text-amber-900 dark:text-amber-200"
+      className="mt-1 rounded-lg border border-amber-500/50 bg-amber-500/10 px-3 py-2.5 text-[13px]/5 text-amber-900 dark:text-amber-200"
     >
-      {text}
-    </p>
+      {[...desktopDialogAdvisoryLines(text).entries()].map(([position, line]) => (
+        <p key={position} className="min-h-5">
+          {line}
+        </p>
+      ))}
+    </div>
   )
 }
 

@@ -6,6 +6,7 @@ import {
   type DesktopDialogProgress,
   type DesktopDialogState,
 } from '../../contracts/desktop-dialog.ts'
+import { pageAnswerAddress } from '../../contracts/page-answer.ts'
 import { isRecord } from '../../contracts/records.ts'
 import { classNames } from '../shared/kit/class-names.ts'
 import { usePageEvent } from '../shared/use-page-event.ts'
@@ -14,7 +15,7 @@ import { Advisory, DesktopDialogToneIcon, Detail, Download, desktopDialogShowsTo
 import { readProgress, repainted } from './state.ts'
 
 function answer(index: number): void {
-  location.assign(`${DESKTOP_DIALOG_SCHEME}//response?id=${index}`)
+  location.assign(pageAnswerAddress(DESKTOP_DIALOG_SCHEME, { action: 'response', id: String(index) }))
 }
 
 export function DesktopDialog({ initial }: { readonly initial: DesktopDialogState }) {

@@ -1,5 +1,6 @@
 // What the two pages of the resident window share: their address and their brand.
 import type { DesktopLocale } from '../../contracts/locale.ts'
+import { addressLocale } from './page-address.ts'
 
 export interface ShellPage {
   readonly locale: DesktopLocale
@@ -10,7 +11,7 @@ export interface ShellPage {
 export function readShellPage(): ShellPage {
   const query = new URLSearchParams(location.search)
   return {
-    locale: query.get('locale') === 'zh' ? 'zh' : 'en',
+    locale: addressLocale(),
     product: query.get('product') ?? '',
     logo: query.get('logo'),
   }

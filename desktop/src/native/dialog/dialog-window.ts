@@ -8,7 +8,7 @@ import {
 } from '../../contracts/desktop-dialog.ts'
 import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../windows/auxiliary-frame.ts'
 import {
-  createDesktopLocalWindow,
+  createTitledLocalWindow,
   dispatchPageEvent,
   loadLocalPage,
   onPageAnswer,
@@ -155,7 +155,7 @@ function createDialogWindow(
   parent: BrowserWindow | undefined,
 ): BrowserWindow {
   const size = desktopDialogSize(presentation)
-  const window = createDesktopLocalWindow({
+  return createTitledLocalWindow({
     partition: 'tovu-desktop-dialog',
     preferredSizeMode: fixedHeight === undefined,
     title,
@@ -166,14 +166,7 @@ function createDialogWindow(
     resizable: controls,
     maximizable: false,
     fullscreenable: false,
-    show: false,
-    autoHideMenuBar: true,
     backgroundColor: WINDOW_BACKGROUND,
     ...(parent ? { parent, modal: true, skipTaskbar: true } : {}),
   })
-  window.accessibleTitle = title
-  // Every dialog is the same document, whose own title would replace the dialog's.
-  window.on('page-title-updated', (event) => event.preventDefault())
-  window.removeMenu()
-  return window
 }

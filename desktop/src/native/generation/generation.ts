@@ -18,6 +18,7 @@ import type { NativePlatformStrategy } from '../platform-strategy.ts'
 import { desktopWindowOptions } from '../windows/main-window-options.ts'
 import type { MainWindowStateStore } from '../windows/main-window-state.ts'
 import { SANDBOXED_PAGE } from '../windows/page-security.ts'
+import { applicationNeedsReveal } from '../windows/reveal.ts'
 import { authenticateRendererSession, installRendererAccessHeader } from './access-header.ts'
 import { BoundsKeeper } from './bounds-keeper.ts'
 import { CompatibilityShell, type CompatibilityShellActions } from './compatibility-shell.ts'
@@ -69,11 +70,6 @@ export class NativeShellGeneration {
     this.#options = options
   }
 
-  /** The window while it lives; dialogs are modal to it. */
-  get window(): BrowserWindow | undefined {
-    return this.#live?.window
-  }
-
   get #live(): Mounted | undefined {
     return this.#mounted?.window.isDestroyed() ? undefined : this.#mounted
   }
@@ -99,12 +95,21 @@ export class NativeShellGeneration {
     void this.#live?.supervisor.offerRecovery()
   }
 
+  /** The window that a dialog is modal to. On macOS that dialog is a sheet, out of sight when its window is. */
+  dialogParent(): BrowserWindow | undefined {
+    if (!this.#live) return undefined
+    const { window, behaviour } = this.#live
+    const { platform } = this.#options.platform
+    if (platform === 'darwin' && applicationNeedsReveal(window, platform)) behaviour.reveal()
+    return window
+  }
+
   notifyAttention(notification: DesktopNotification): void {
     this.#live?.behaviour.notifyAttention(notification)
   }
 
   refreshBranding(productName: string): void {
-    if (this.window) this.window.accessibleTitle = productName
+    if (this.#live) this.#live.window.accessibleTitle = productName
     this.#tray?.setToolTip(productName)
   }
 
@@ -114,7 +119,8 @@ export class NativeShellGeneration {
   }
 
   refreshThemeMaterial(): void {
-    if (this.window) this.#options.platform.refreshThemeMaterial(this.window, this.#options.spec.material)
+    const { platform, spec } = this.#options
+    if (this.#live) platform.refreshThemeMaterial(this.#live.window, spec.material)
   }
 
   reloadRenderer(): void {
@@ -228,10 +234,17 @@ export class NativeShellGeneration {
 
     await compatibilityShell?.load()
     await authenticateRendererSession(renderer, spec)
+    this.#refuseIfReleased()
     this.#undo.push(installRendererAccessHeader(renderer, origin, spec.rendererAccessHeader))
     behaviour.revealAtStartup()
     await renderer.loadURL(spec.url)
+    this.#refuseIfReleased()
     if (compatibilityShell) renderer.focus()
+  }
+
+  /** A mount that was given up on may still wake, and nobody would undo its further steps. */
+  #refuseIfReleased(): void {
+    if (this.#phase === 'released') throw desktopError('native shell generation was released while mounting')
   }
 
   #createTray(): void {
