@@ -138,6 +138,10 @@ export function createFile(
     writeFileSync(file, content)
     setMode(file, mode, options)
     fsyncSync(file)
+  } catch (cause) {
+    // Half a file would pass for a whole one: a lock without its owner, for one, could never be reclaimed.
+    rmSync(path, { force: true })
+    throw cause
   } finally {
     closeSync(file)
   }

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { unlinkSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { ensurePrivateDirectory, readStateBytes, replaceFile } from '../../base/state-file.ts'
+import { attempt } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
 
@@ -33,6 +34,12 @@ interface StoredMarker {
 
 export function desktopActiveRunPath(userDataDir: string): string {
   return join(userDataDir, DESKTOP_ACTIVE_RUN_ENTRY)
+}
+
+/** The run that the marker names. It may have crashed since. */
+export function readDesktopActiveRun(path: string): DesktopRunRecord | undefined {
+  const run = readMarker(path)?.run
+  return run && 'pid' in run ? run : undefined
 }
 
 export function beginDesktopRun(path: string, { startedAt, pid, version }: DesktopRunRecord): DesktopRun {
@@ -66,12 +73,7 @@ function readMarker(path: string): StoredMarker | undefined {
 }
 
 function parseMarker(text: string): StoredMarker | undefined {
-  let value: unknown
-  try {
-    value = JSON.parse(text)
-  } catch {
-    return undefined
-  }
+  const value = attempt<unknown>(() => JSON.parse(text))
   if (!isRecord(value)) return undefined
   const { startedAt, pid, version, ownerId } = value
   if (typeof startedAt !== 'string' || typeof pid !== 'number' || typeof version !== 'string')

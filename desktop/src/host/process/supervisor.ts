@@ -69,7 +69,9 @@ export async function startIsolatedDesktopHost(
       await Promise.race([exit.promise, delay(program.signalMs, undefined, { ref: false })])
     }
     if (!exited) throw new Error('Tovu Host termination was not confirmed')
-    await releaseNative()
+    // Releasing a window whose mount failed repeats that failure. The start has heard of it already, and would
+    // take it for a Host that did not stop: no rollback in the Recovery Assistant, and no relaunch.
+    await releaseNative().catch(() => {})
   })
 
   try {

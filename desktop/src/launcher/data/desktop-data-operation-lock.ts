@@ -1,8 +1,10 @@
 // Keeps two launcher processes from changing the desktop's data at the same time.
 import { randomUUID } from 'node:crypto'
-import { lstatSync, rmSync, unlinkSync } from 'node:fs'
+import { lstatSync, unlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { isRunning } from '../../base/is-running.ts'
 import { createFile, ensurePrivateDirectory, readStateBytes } from '../../base/state-file.ts'
+import { attempt } from '../../contracts/attempt.ts'
 import { errorCode } from '../../contracts/errors.ts'
 import { hasExactKeys } from '../../contracts/records.ts'
 import { once } from '../../contracts/single-run.ts'
@@ -69,8 +71,6 @@ function tryCreate(path: string, record: string): boolean {
     return true
   } catch (cause) {
     if (errorCode(cause) === 'EEXIST') return false
-    // A lock without its record names no owner, so nobody could ever reclaim it.
-    rmSync(path, { force: true })
     throw cause
   }
 }
@@ -81,7 +81,7 @@ function readOwner(path: string): LockOwner {
     maxBytes: MAX_LOCK_BYTES,
     refuse: () => busy('Desktop data operation lock is unsafe'),
   })
-  const record = parseJson(String(bytes))
+  const record: unknown = attempt(() => JSON.parse(String(bytes)))
   if (hasExactKeys(record, ['id', 'pid', 'operation', 'createdAt'])) {
     const { id, pid, operation, createdAt } = record
     const named = typeof id === 'string' && typeof operation === 'string' && typeof createdAt === 'string'
@@ -89,20 +89,4 @@ function readOwner(path: string): LockOwner {
       return { id, pid, operation }
   }
   throw busy('Desktop data operation lock is invalid')
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (cause) {
-    return errorCode(cause) !== 'ESRCH'
-  }
 }

@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
+import { isAbsolutePath } from '../../base/absolute-path.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 
 const MAX_PATH_BYTES = 32_768
@@ -29,9 +30,7 @@ export function boundedPath(
   label: string,
   refuse = (message: string): Error => new DesktopDataDirectoryError('invalid-path', message),
 ): string {
-  const bounded =
-    typeof value === 'string' && !value.includes('\0') && Buffer.byteLength(value) <= MAX_PATH_BYTES
-  if (!bounded || !path.isAbsolute(value))
+  if (!isAbsolutePath(value) || Buffer.byteLength(value) > MAX_PATH_BYTES)
     throw refuse(`${label} must be a bounded absolute path without NUL`)
   return path.resolve(value)
 }

@@ -8,6 +8,7 @@ import {
   validDesktopUserKey,
 } from '../../account/login-memory.ts'
 import { PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
+import { attempt } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import {
   type DesktopDataDirectoryLocation,
@@ -34,13 +35,10 @@ function userHome(userKey: string, options: DesktopUserHomeSelectionOptions): st
   return join(options.userHomesRoot ?? join(homedir(), USER_HOMES_ROOT_DIRECTORY), userKey)
 }
 
+/** A damaged locator counts as none here: the identity alone decides the home. */
 function readableLocation(userDataDir: string): DesktopDataDirectoryLocation | undefined {
-  try {
-    const state = readDesktopDataDirectoryState(userDataDir)
-    return state && locationOf(state)
-  } catch {
-    return undefined // the identity alone decides the home
-  }
+  const state = attempt(() => readDesktopDataDirectoryState(userDataDir))
+  return state && locationOf(state)
 }
 
 /** May create the user's home; never writes the locator. */

@@ -79,7 +79,7 @@ export async function beginStart(reentry: StartReentry | undefined): Promise<Sta
     prepareSafeMode: () => recovery.prepareSafeMode(),
   })
   exit.onLeaving(startDesktopCrashEvidence({ userDataDir, appVersion, crashReporter, logger }))
-  if (safeMode) exit.onLeaving(() => removeSafeModeEnvironment(userDataDir, logger, 'the'))
+  if (safeMode) exit.onLeaving(() => removeSafeModeEnvironment(userDataDir, logger))
   exit.onLeaving(installDesktopChildProcessLogging(app, logger))
 
   const runtime: NativeDesktopRuntime = new NativeDesktopRuntime({

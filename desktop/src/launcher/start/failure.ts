@@ -1,7 +1,8 @@
-import { app, BrowserWindow } from 'electron'
+import { app } from 'electron'
 import { errorMessage } from '../../contracts/errors.ts'
 import { routeDesktopStartupFailure } from '../lifetime/shutdown.ts'
 import type { Start } from './begin.ts'
+import { hideAbandonedWindows } from './last-resort.ts'
 import { RendererStartupFailure } from './stages/renderer.ts'
 
 /** Records the failure, stops the Host and lets the user choose between a relaunch and the exit. */
@@ -20,8 +21,7 @@ export async function routeFailure(start: Start, cause: unknown): Promise<void> 
   if (routeDesktopStartupFailure({ appReady: app.isReady(), stage: progress.stage }) === 'stderr-only')
     return exit.end('failed')
 
-  // The resident window outlives its Host, and would go on showing a page that no longer answers.
-  for (const window of BrowserWindow.getAllWindows()) window.hide()
+  hideAbandonedWindows()
   const ending = await start.recovery.openAfterFailure(errorMessage(cause), hostStopped)
   if (!exit.shuttingDown) await exit.end(ending)
 }

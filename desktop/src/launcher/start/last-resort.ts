@@ -1,5 +1,5 @@
 // What is left when there is no start to lean on: no log files, no coordinators.
-import { app } from 'electron'
+import { app, BrowserWindow } from 'electron'
 import { maskSecrets } from '../../base/mask-secrets.ts'
 import { desktopProductVersion } from '../../base/package-paths.ts'
 import { errorDetail } from '../../contracts/errors.ts'
@@ -18,6 +18,11 @@ export function exportDiagnostics(signal?: AbortSignal): Promise<string> {
   return exportDesktopDiagnostics(app.getPath('userData'), options)
 }
 
+/** The resident window outlives its Host, and would go on showing a page that no longer answers. */
+export function hideAbandonedWindows(): void {
+  for (const window of BrowserWindow.getAllWindows()) window.hide()
+}
+
 export async function handleFatalLauncherFailure(cause: unknown): Promise<void> {
   const failureDetail = maskSecrets(errorDetail(cause))
   process.stderr.write(`tovu-plugin-desktop: fatal launcher failure: ${failureDetail}\n`)
@@ -31,6 +36,7 @@ async function askForRestart(failureDetail: string): Promise<boolean> {
   // Otherwise the platform would quit with code 0 as the Assistant closes, ahead of our own exit.
   app.on('window-all-closed', () => {})
   try {
+    hideAbandonedWindows()
     const options = {
       locale: systemLocale(),
       failureStage: 'platform-ready',

@@ -3,10 +3,8 @@ import { desktopError } from '../../contracts/errors.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
 import { ProfileCreateWindow } from '../../profiles/windows/create-window.ts'
 import { DesktopProfileSelectionWindow } from '../../profiles/windows/selection-window.ts'
-import {
-  DesktopStartupRecoveryWindow,
-  type DesktopStartupRecoveryWindowOptions,
-} from '../../recovery/assistant-window.ts'
+import { DesktopStartupRecoveryWindow } from '../../recovery/assistant-window.ts'
+import type { DesktopStartupRecoveryWindowOptions } from '../../recovery/capabilities.ts'
 import type { StartEnding } from './exit.ts'
 import { exportDiagnostics, systemLocale } from './last-resort.ts'
 import { logFailure } from './log-failure.ts'

@@ -16,16 +16,14 @@ import { orLogFailure } from './log-failure.ts'
 export function settleSafeMode(userDataDir: string, logger: DesktopLogger): DesktopSafeModePaths | undefined {
   if (desktopSafeModeRequested()) return ensureDesktopSafeModeEnvironment(userDataDir)
   if (process.env.TOVU_HOME === desktopSafeModePaths(userDataDir).homeDir) delete process.env.TOVU_HOME
-  removeSafeModeEnvironment(userDataDir, logger, 'the previous')
+  orLogFailure(logger, 'failed to remove the previous Safe Mode environment', () =>
+    cleanupDesktopSafeModeEnvironment(userDataDir),
+  )
   return undefined
 }
 
-export function removeSafeModeEnvironment(
-  userDataDir: string,
-  logger: DesktopLogger,
-  which: 'the' | 'the previous',
-): void {
-  orLogFailure(logger, `failed to remove ${which} Safe Mode environment`, () =>
+export function removeSafeModeEnvironment(userDataDir: string, logger: DesktopLogger): void {
+  orLogFailure(logger, 'failed to remove the Safe Mode environment', () =>
     cleanupDesktopSafeModeEnvironment(userDataDir),
   )
 }

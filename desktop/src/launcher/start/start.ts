@@ -48,6 +48,8 @@ async function runStages(start: Start): Promise<void> {
 
   const composed = await composeGeneration(start, launch, profile, checkpoints)
   await bootHost(start, launch, profile, composed, account)
+  // Until the Host's page is mounted, closing the resident window really closes it.
+  if (account.window?.isDestroyed()) return start.exit.end('quit')
   if (account.window && start.isolatedHost) bindUserSwitch(start, account.window, reenter)
 
   await commitWhenHealthy(start, composed)
@@ -57,10 +59,5 @@ async function runStages(start: Start): Promise<void> {
 /** A switch can arrive before the outgoing start has returned, and two starts must never overlap. */
 async function reenter(reentry: StartReentry): Promise<void> {
   await running
-  try {
-    await start(reentry)
-  } catch (cause) {
-    reentry.residentWindow.hide()
-    await handleFatalLauncherFailure(cause)
-  }
+  await start(reentry).catch(handleFatalLauncherFailure)
 }

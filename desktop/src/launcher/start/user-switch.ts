@@ -26,17 +26,12 @@ export function bindUserSwitch(
       const query = shellDocumentQuery(DESKTOP_PRODUCT_NAME, undefined, 'zh')
       window.loadFile(TRANSITION_DOCUMENT, { query }).catch(() => {}) // the next page replaces whatever is shown
     },
-    showLogin: () => void signInNextUser(),
+    showLogin: () => void signInNextUser().catch(handleFatalLauncherFailure),
   })
 
   async function signInNextUser(): Promise<void> {
-    try {
-      const session = window.isDestroyed() ? undefined : await signIn(window, erpApiRoot())
-      await (session ? machine.switchUser(session) : start.exit.end('quit'))
-    } catch (cause) {
-      if (!window.isDestroyed()) window.hide()
-      await handleFatalLauncherFailure(cause)
-    }
+    const session = window.isDestroyed() ? undefined : await signIn(window, erpApiRoot())
+    await (session ? machine.switchUser(session) : start.exit.end('quit'))
   }
 
   start.runtime.bindSwitchUser((session) => machine.switchUser(session))

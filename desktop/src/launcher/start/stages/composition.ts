@@ -18,6 +18,7 @@ import {
   installDesktopTovuRuntime,
 } from '../../../terminal/command-runtime.ts'
 import type { Start } from '../begin.ts'
+import { orLogFailure } from '../log-failure.ts'
 import type { Profile } from './profile.ts'
 import type { Launch } from './readiness.ts'
 import { openCheckpoints } from './recovery.ts'
@@ -43,7 +44,11 @@ export async function composeGeneration(
   await healDesktopProfileModuleFallback(profile.homeDir)
   const settled = await settleSettings(start, profile, stored, compose)
   // Composition repairs the profile's folder, which may be all that the first attempt lacked.
-  const checkpoints = earlierCheckpoints ?? openCheckpoints(start, profile, 'remain')
+  const checkpoints =
+    earlierCheckpoints ??
+    orLogFailure(start.logger, 'healthy profile checkpoints remain unavailable', () =>
+      openCheckpoints(start, profile),
+    )
 
   start.progress.enter('runtime-bootstrap')
   const releaseTovuRuntime = installFrameworkCommand(start, launch, profile)

@@ -22,7 +22,9 @@ export function prepareRecovery(
   home: Home,
   profile: Profile,
 ): DesktopProfileCheckpoint | undefined {
-  const checkpoints = openCheckpoints(start, profile, 'are')
+  const checkpoints = orLogFailure(start.logger, 'healthy profile checkpoints are unavailable', () =>
+    openCheckpoints(start, profile),
+  )
   start.recovery.offer({
     configurationPaths: {
       settingsDocument: join(home.dir, 'settings.yaml'),
@@ -39,9 +41,8 @@ export function prepareRecovery(
 export function openCheckpoints(
   start: Start,
   { profileName, profileDir, homeDir }: Profile,
-  still: 'are' | 'remain',
-) {
-  const options = {
+): DesktopProfileCheckpoint {
+  return new DesktopProfileCheckpoint({
     userDataDir: start.profileStateDir,
     profileName,
     profileDir,
@@ -51,12 +52,7 @@ export function openCheckpoints(
     desktopPackageName: DESKTOP_PACKAGE_NAME,
     releaseChannel: DESKTOP_RELEASE_CHANNEL,
     tovuVersion: start.tovuVersion,
-  }
-  return orLogFailure(
-    start.logger,
-    `healthy profile checkpoints ${still} unavailable`,
-    () => new DesktopProfileCheckpoint(options),
-  )
+  })
 }
 
 function dataActions(start: Start, chosen: ChosenDataDirectory, { selection, releaseLocations }: Profile) {

@@ -50,8 +50,9 @@ export async function settleSettings(
     first.settingsDocument,
     start.runtime.platform,
   ).catch(logFailure(start.logger, 'failed to persist fixed shell mode migration'))
+  const prepared = modeChanged ? compose() : settled.prepared
   await stampSetupMarker(start, profile)
-  return modeChanged ? { ...settled, prepared: compose() } : settled
+  return { ...settled, prepared }
 }
 
 async function applySafeModeDefaults(
