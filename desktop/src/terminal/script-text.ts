@@ -3,15 +3,14 @@ import { SCRIPT_MODE_VARIABLES } from '../base/script-mode.ts'
 import { desktopError } from '../contracts/errors.ts'
 import { NATIVE_BUILD_HEADERS_URL, NATIVE_BUILD_RUNTIME } from '../profiles/packages/policy.ts'
 
+export function assertScriptValue(label: string, value: string): void {
+  if (value === '') throw desktopError(`${label} must not be empty`)
+  if (/[\0\r\n]/.test(value)) throw desktopError(`${label} must not contain NUL or newlines`)
+}
+
 /** Checks the values in order. A failure names the subject and the value's label. */
-export function assertScriptValues(
-  subject: 'command runtime' | 'terminal',
-  valuesByLabel: Record<string, string>,
-): void {
-  for (const [label, value] of Object.entries(valuesByLabel)) {
-    if (value === '') throw desktopError(`${subject} ${label} must not be empty`)
-    if (/[\0\r\n]/.test(value)) throw desktopError(`${subject} ${label} must not contain NUL or newlines`)
-  }
+export function assertScriptValues(subject: string, valuesByLabel: Record<string, string>): void {
+  for (const [label, value] of Object.entries(valuesByLabel)) assertScriptValue(`${subject} ${label}`, value)
 }
 
 // sh

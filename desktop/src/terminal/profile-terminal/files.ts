@@ -10,7 +10,7 @@ import {
 import { desktopError } from '../../contracts/errors.ts'
 import { isOneOf } from '../../contracts/records.ts'
 import { assertDesktopProfileName } from '../../profiles/catalog/profile-name.ts'
-import { assertScriptValues } from '../script-text.ts'
+import { assertScriptValue, assertScriptValues } from '../script-text.ts'
 import { bashStartup, macosShims, macosWelcome, zshStartup } from './macos-scripts.ts'
 import type { DesktopTerminalFiles, DesktopTerminalPlatform, DesktopTerminalValues } from './values.ts'
 import { commandPromptWelcome, powerShellWelcome, windowsShims } from './windows-scripts.ts'
@@ -19,7 +19,7 @@ const TERMINAL_PLATFORMS: readonly DesktopTerminalPlatform[] = ['darwin', 'win32
 
 /** One folder for each profile, so that an open terminal stays on its profile after a switch. */
 export function desktopTerminalStateDirectory(userDataDir: string, profileName: string): string {
-  assertScriptValues('terminal', { 'user data directory': userDataDir })
+  assertScriptValue('terminal user data directory', userDataDir)
   assertDesktopProfileName(profileName)
   return join(userDataDir, 'cli', sha256(profileName))
 }

@@ -1,6 +1,6 @@
 import { win32 } from 'node:path'
 import { desktopError } from '../../contracts/errors.ts'
-import { assertScriptValues } from '../script-text.ts'
+import { assertScriptValue } from '../script-text.ts'
 import { unquotePathEntry } from '../search-path.ts'
 import { findVariable } from './environment.ts'
 
@@ -35,7 +35,7 @@ export function resolveWindowsCommandProcessor(shell: WindowsShell, locate: Loca
 
 function locateChecked(command: string, locate: Locate): string | undefined {
   const path = locate(command)
-  if (path !== undefined) assertScriptValues('terminal', { [`${command} executable`]: path })
+  if (path !== undefined) assertScriptValue(`terminal ${command} executable`, path)
   return path
 }
 

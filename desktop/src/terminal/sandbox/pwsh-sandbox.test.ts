@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../testing/files.ts'
-import { parseReport, REPORT_SCRIPT } from '../../../testing/shims.ts'
+import { parseReport, REPORT_SCRIPT, scriptModeVariables } from '../../../testing/shims.ts'
 import { outputPath } from '../../base/package-paths.ts'
 import { createFile } from '../../base/state-file.ts'
 import { adaptWindowsAclExecution, desktopWindowsPwshConfig } from './pwsh-sandbox.ts'
@@ -76,7 +76,7 @@ test('runs and starts a confined command that does not inherit script mode', () 
   expect(host.status, host.stderr).toBe(0)
   const reports = host.stdout.trim().split('\n').map(parseReport)
   expect(reports.map(({ args }) => args.at(-1))).toEqual(['run', 'start'])
-  expect(reports.flatMap(({ env }) => Object.keys(env)).filter((name) => /_RUN_AS_/i.test(name))).toEqual([])
+  expect(reports.flatMap(({ env }) => scriptModeVariables(env))).toEqual([])
 })
 
 test('the trampoline runs no script but the runner', () => {
