@@ -41,7 +41,7 @@ export function startDesktopCrashReporting(
 export function startDesktopCrashEvidence(options: DesktopCrashEvidenceOptions): () => void {
   const { userDataDir, appVersion: version, crashReporter, logger } = options
   const log = (message: string) => logger.error(`${DESKTOP_PACKAGE_NAME}: ${message}`)
-  function attempt<T>(failure: string, step: () => T): T | undefined {
+  function orLog<T>(failure: string, step: () => T): T | undefined {
     try {
       return step()
     } catch (cause) {
@@ -51,14 +51,14 @@ export function startDesktopCrashEvidence(options: DesktopCrashEvidenceOptions):
   }
 
   const { platform, arch, pid } = process
-  attempt('local crash reporting unavailable', () =>
+  orLog('local crash reporting unavailable', () =>
     startDesktopCrashReporting(crashReporter, { productName: DESKTOP_PRODUCT_NAME, version, platform, arch }),
   )
-  const run = attempt('active run tracking unavailable', () =>
+  const run = orLog('active run tracking unavailable', () =>
     beginDesktopRun(desktopActiveRunPath(userDataDir), { startedAt: new Date().toISOString(), pid, version }),
   )
   if (run?.previousRun) log(`previous desktop run did not shut down cleanly (${describe(run.previousRun)})`)
-  return () => attempt('failed to clear active run marker', () => run?.markClean())
+  return () => orLog('failed to clear active run marker', () => run?.markClean())
 }
 
 function describe(run: DesktopRunRecord | UnreadableDesktopRun): string {

@@ -1,3 +1,4 @@
+import { attempt } from '../../contracts/attempt.ts'
 import type { DesktopStartupFailureStage } from '../../contracts/startup.ts'
 import {
   DESKTOP_LIFECYCLE_SCHEMA_VERSION,
@@ -50,7 +51,7 @@ const RUN_OUTCOME: ByEvent<DesktopLifecycleSummary['finalOutcome']> = {
 export function summarizeDesktopLifecycleEvidence(content: Buffer): Buffer | undefined {
   const lines = content.toString().split('\n').filter(Boolean)
   if (lines.length === 0) return undefined
-  const valid = lines.flatMap((line) => parseLine(line) ?? [])
+  const valid = lines.flatMap((line) => attempt(() => parseDesktopLifecycleEvent(JSON.parse(line))) ?? [])
   const [first] = valid
   const events = valid.filter(
     (event) => event.runId === first?.runId && event.operationId === first.operationId,
@@ -71,14 +72,6 @@ export function summarizeDesktopLifecycleEvidence(content: Buffer): Buffer | und
     stages: stagesOf(events),
   }
   return Buffer.from(`${JSON.stringify(summary, undefined, 2)}\n`)
-}
-
-function parseLine(line: string): DesktopLifecycleEvent | undefined {
-  try {
-    return parseDesktopLifecycleEvent(JSON.parse(line))
-  } catch {
-    return undefined
-  }
 }
 
 /** One entry for each time a stage was entered; its end takes the place of its beginning. */

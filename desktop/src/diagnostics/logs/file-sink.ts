@@ -2,6 +2,7 @@ import { appendFileSync, lstatSync, mkdirSync, readdirSync, unlinkSync } from 'n
 import { join } from 'node:path'
 import { maskSecrets } from '../../base/mask-secrets.ts'
 import { examine } from '../../base/state-file.ts'
+import { succeeds } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import type { LogType } from '../../contracts/logging.ts'
 import { type LogFileIdentity, logFileName, parseLogFileName } from './file-names.ts'
@@ -150,10 +151,5 @@ function cutToBytes(text: string, limit: number): string {
 
 /** On Windows a viewer may hold the file open; it then stays for a later run. */
 function tryRemove(file: LogFile): boolean {
-  try {
-    unlinkSync(file.path)
-    return true
-  } catch {
-    return false
-  }
+  return succeeds(() => unlinkSync(file.path))
 }

@@ -1,8 +1,7 @@
 import { DESKTOP_PACKAGE_NAME, DESKTOP_PRODUCT_NAME } from '../../base/identity.ts'
-import { maskSecrets } from '../../base/mask-secrets.ts'
-import { errorMessage } from '../../contracts/errors.ts'
 import { desktopLogDirectory } from './file-names.ts'
 import { DESKTOP_LOG_LIMITS, LogFileSink } from './file-sink.ts'
+import { reportFileLoggingUnavailable } from './stderr-logger.ts'
 
 const RETENTION_DAYS = 7
 
@@ -16,9 +15,7 @@ export function openMainLogSink(userDataDir: string, appVersion: string): LogFil
     sink.writeHeader(`--- ${product} ${process.platform} node ${process.version} run ${Date.now()} ---`)
     return sink
   } catch (cause) {
-    process.stderr.write(
-      `${DESKTOP_PACKAGE_NAME}: file logging unavailable: ${maskSecrets(errorMessage(cause))}\n`,
-    )
+    reportFileLoggingUnavailable(cause)
     return undefined
   }
 }

@@ -1,5 +1,7 @@
+import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
 import { maskSecrets } from '../../base/mask-secrets.ts'
-import { errorDetail } from '../../contracts/errors.ts'
+import { attempt } from '../../contracts/attempt.ts'
+import { errorDetail, errorMessage } from '../../contracts/errors.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
 import type { LogFileSink } from './file-sink.ts'
 import { localLogTimestamp } from './local-time.ts'
@@ -14,11 +16,8 @@ export class NativeStderrLogger implements DesktopLogger {
 
   error(message: string): void {
     const line = maskSecrets(`${localLogTimestamp(new Date())} ${message}`)
-    try {
-      this.#sink?.write('error', line)
-    } catch {
-      // A full disk must not turn the report of one failure into another.
-    }
+    // A full disk must not turn the report of one failure into another.
+    attempt(() => this.#sink?.write('error', line))
     process.stderr.write(`${line}\n`)
   }
 
@@ -31,4 +30,10 @@ export class NativeStderrLogger implements DesktopLogger {
     this.error(chunk.replace(/\r?\n$/, ''))
     return true
   }
+}
+
+export function reportFileLoggingUnavailable(cause: unknown): void {
+  process.stderr.write(
+    `${DESKTOP_PACKAGE_NAME}: file logging unavailable: ${maskSecrets(errorMessage(cause))}\n`,
+  )
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
-import { DESKTOP_LOG_LIMITS, LogFileSink } from '../../diagnostics/logs/file-sink.ts'
+import { attempt } from '../../contracts/attempt.ts'
+import { openHostLogSink } from '../../diagnostics/logs/host-log.ts'
 import { migrateRetiredSessionPresets } from '../../profiles/sessions/preset-migration.ts'
 import { seedChatTranscriptView } from '../../profiles/settings/transcript-view-seed.ts'
 import { seedWelcomeNoticeAcknowledgement } from '../../profiles/settings/welcome-notice-seed.ts'
@@ -9,15 +10,16 @@ import { bootGeneration, type Generation } from './generation.ts'
 /** Boots the generation of a child process, which keeps a log of its own. The result inspects the root. */
 export async function bootDesktopHost(generation: Generation): Promise<() => DesktopHostServices> {
   const { homeDir, logDirectory, prepared } = generation.options
-  const logSink = new LogFileSink(logDirectory, DESKTOP_LOG_LIMITS)
+  const logSink = openHostLogSink(logDirectory)
+  // A line that cannot be written must not fail the step that it tells of.
   const logger = {
-    info: (line: string) => logSink.write('info', line),
-    warn: (line: string) => logSink.write('warn', line),
+    info: (line: string) => attempt(() => logSink?.write('info', line)),
+    warn: (line: string) => attempt(() => logSink?.write('warn', line)),
   }
 
   const root = await bootGeneration(generation, {
     logSink,
-    releases: { 'Host log sink': () => logSink.close() },
+    releases: { 'Host log sink': () => logSink?.close() },
     async beforeBoot() {
       await migrateRetiredSessionPresets(join(homeDir, 'sessions'), logger)
       await seedWelcomeNoticeAcknowledgement(join(homeDir, 'settings.yaml'), { logger })

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { createRequire } from 'node:module'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
 import { outputPath } from '../../base/package-paths.ts'
+import { attempt } from '../../contracts/attempt.ts'
 
 const ELECTRON_MISSING = `${DESKTOP_PACKAGE_NAME}: electron is not available in this installation.
 Install the desktop launcher globally with npm, which installs electron as a peer automatically:
@@ -27,10 +28,6 @@ export async function launchApplication(): Promise<number> {
 
 /** Outside Electron, its package exports the path of the executable in place of the API. */
 function electronExecutable(): string | undefined {
-  try {
-    const exported: unknown = createRequire(import.meta.url)('electron')
-    return typeof exported === 'string' ? exported : undefined
-  } catch {
-    return undefined
-  }
+  const exported = attempt<unknown>(() => createRequire(import.meta.url)('electron'))
+  return typeof exported === 'string' ? exported : undefined
 }
