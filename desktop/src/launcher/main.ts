@@ -7,6 +7,9 @@ import { errorDetail, errorMessage } from '../contracts/errors.ts'
 import { exportDiagnostics, handleFatalLauncherFailure } from './start/last-resort.ts'
 import { start } from './start/start.ts'
 
+// A terminal that has been closed must not take the application with it.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
+
 async function run(): Promise<void> {
   app.setName(DESKTOP_DATA_DIRECTORY_NAME)
   moveLegacyDataFolder()
