@@ -2,7 +2,7 @@ import type {} from '@tarnel-ai/tovu-api-remotes/client'
 import type {} from '@tarnel-ai/tovu-client-locale/client'
 import { addStyles, type Observable } from '@tarnel-ai/tovu-client-ui-renderer/client'
 import type { ClientContext } from '@tarnel-ai/tovu-web-frontend/types'
-import { type Account, createAccount } from './account.ts'
+import { createAccount } from './account.ts'
 import type { DesktopServices } from './desktop.ts'
 import styles from './styles.scss'
 import { en, zh } from './texts.ts'
@@ -21,9 +21,11 @@ function following(source: Observable<unknown>, register: () => (() => void) | u
   }
 }
 
-function joinDesktop(ctx: ClientContext & DesktopServices, account: Account, markers: URLSearchParams): void {
+function joinDesktop(ctx: ClientContext & DesktopServices): void {
   const { desktopRail: rail, locale } = ctx
   const t = locale.bind('market')
+  const markers = new URLSearchParams(location.search)
+  const account = createAccount(ctx.connection)
   const renderLogin = () => <SignInForm account={account} t={t} />
   const renderAgents = () => (
     <AgentList presets={ctx.remote.agentPresets} chat={ctx.desktopChatLaunch} t={t} />
@@ -63,16 +65,11 @@ function joinDesktop(ctx: ClientContext & DesktopServices, account: Account, mar
       : undefined
   ctx.effect(() => following(locale.language, addAgentsEntry))
   ctx.effect(() => following(account, addSignInEntry))
+  void account.restore(markers.get('tovu-desktop-login-token'))
 }
 
 export const inject = ['connection', 'locale', 'remote']
 
 export function apply(ctx: ClientContext): void {
-  const markers = new URLSearchParams(location.search)
-  const account = createAccount(ctx.connection)
-  // A window without the rail has no account menu, but its user still needs their model providers.
-  void account.restore(markers.get('tovu-desktop-login-token'))
-  ctx.inject<DesktopServices>(['desktopRail', 'desktopUser', 'desktopChatLaunch'], (desktop) =>
-    joinDesktop(desktop, account, markers),
-  )
+  ctx.inject<DesktopServices>(['desktopRail', 'desktopUser', 'desktopChatLaunch'], joinDesktop)
 }
