@@ -2,7 +2,6 @@
 import { BrowserWindow, type BrowserWindowConstructorOptions, type Event, nativeImage } from 'electron'
 import { DESKTOP_PRODUCT_NAME } from '../base/identity.ts'
 import { packagePath } from '../base/package-paths.ts'
-import { errorCode } from '../contracts/errors.ts'
 import type { DesktopLocale } from '../contracts/locale.ts'
 import {
   type DesktopLoginCredentials,
@@ -11,6 +10,7 @@ import {
   USER_LOGIN_SCHEME,
 } from '../contracts/user-login.ts'
 import { listen, refuse } from '../native/listen.ts'
+import { isAbortedLoad } from '../native/windows/aborted-load.ts'
 import { dispatchPageEvent } from '../native/windows/local-window.ts'
 import { WINDOW_BACKGROUND } from '../native/windows/main-window-options.ts'
 import { SANDBOXED_PAGE } from '../native/windows/page-security.ts'
@@ -59,7 +59,10 @@ export function createResidentLoginWindow(platform: NodeJS.Platform = process.pl
     ...PLATFORM_OPTIONS[platform],
     webPreferences: { ...SANDBOXED_PAGE },
   })
-  window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
+  const { webContents } = window
+  webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
+  // A user's page has their token in its address: going back to it would let the next user into their home.
+  webContents.on('did-finish-load', () => webContents.navigationHistory.clear())
   window.on('page-title-updated', refuse)
   return window
 }
@@ -86,7 +89,7 @@ export async function runMainLoginSurface(
   window.loadFile(LOGIN_DOCUMENT, { query }).catch((cause: unknown) => {
     if (window.isDestroyed() || webContents.isDestroyed()) outcome.resolve(undefined)
     // An abort is the closing of the window, or the end of the transition page's load that this one cut short.
-    else if (errorCode(cause) !== 'ERR_ABORTED') outcome.reject(cause)
+    else if (!isAbortedLoad(cause)) outcome.reject(cause)
   })
   try {
     return await outcome.promise

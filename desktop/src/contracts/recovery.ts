@@ -70,7 +70,7 @@ export type RecoveryDiagnosticsState =
   | { readonly status: 'saving' | 'failed' }
   | { readonly status: 'saved'; readonly filename: string }
 
-export interface RecoveryDataDirectoryState {
+interface RecoveryDataDirectoryState {
   readonly currentDirectory: string
   readonly usingDefaultDirectory: boolean
   readonly editing: boolean

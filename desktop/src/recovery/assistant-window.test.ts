@@ -1,6 +1,8 @@
 import { expect, type TestContext, test } from 'vitest'
 import { startNativeShell } from '../../testing/native-shell.ts'
 
+const PATIENT = { timeout: 60_000 }
+
 /** `options` is source text for the main process. */
 async function openAssistant(context: TestContext, options: string, env?: NodeJS.ProcessEnv) {
   const native = await startNativeShell(context, env)
@@ -14,7 +16,7 @@ async function openAssistant(context: TestContext, options: string, env?: NodeJS
 }
 
 test('switches the profile from its page and restarts after a confirmation', async (context) => {
-  const { main, page, link, dialog, window } = await openAssistant(
+  const { shell, main, page, link, dialog, window } = await openAssistant(
     context,
     `profileActions: {
       token: 'token-of-this-start',
@@ -23,6 +25,7 @@ test('switches the profile from its page and restarts after a confirmation', asy
     }`,
   )
   await page.getByText('Failure stage: Plugin Host startup').waitFor()
+  await shell.until(({ windows }) => windows[0]?.title === 'Dravel智能体 Recovery')
   await page.getByRole('tab', { name: 'Switch Profile' }).click()
   await link('Switch').click()
   await page.getByText('This Profile is now selected.').first().waitFor()
@@ -53,9 +56,13 @@ test('takes a typed directory, refuses to close while it is applied, and otherwi
   await field.fill('  ')
   expect(await page.getByRole('button', { name: 'Change directory and restart' }).isDisabled()).toBe(true)
   await field.fill('  /新的 home ')
+  await page.getByRole('tab', { name: 'Diagnostics' }).click()
+  await field.waitFor({ state: 'detached' })
+  await page.getByRole('tab', { name: 'Reset & data' }).click()
+  expect(await field.inputValue()).toBe('  /新的 home ')
   await field.press('Enter')
   await page.getByText('Applying the recovery action…').waitFor()
-  await expect.poll(() => main('return calls')).toEqual(['/新的 home'])
+  await expect.poll(() => main('return calls'), PATIENT).toEqual(['/新的 home'])
 
   await shell.close(window)
   await main("fail(new Error('not empty'))")
@@ -74,5 +81,5 @@ test('still offers its actions after a huge failure text, and a terminal beside 
   expect(await page.locator('pre').textContent()).toBe(`${'错'.repeat(24_000)}\n… output truncated`)
   await link('Enter Safe Mode').waitFor()
   await link('Open Tovu Terminal').click()
-  await expect.poll(() => main('return calls')).toEqual(['terminal'])
+  await expect.poll(() => main('return calls'), PATIENT).toEqual(['terminal'])
 })

@@ -12,8 +12,6 @@ import { desktopStartupRecoveryWindowBounds } from './assistant/bounds.ts'
 import { AssistantSession, type AssistantSurface } from './assistant/session.ts'
 import type { DesktopStartupRecoveryWindowOptions, RecoveryWindowResult } from './capabilities.ts'
 
-export type { DesktopStartupRecoveryWindowOptions, RecoveryWindowResult }
-
 /** The Recovery Assistant. It needs no Host, and leaves restarting and quitting to its caller. */
 export class DesktopStartupRecoveryWindow {
   readonly #options: DesktopStartupRecoveryWindowOptions
@@ -25,13 +23,16 @@ export class DesktopStartupRecoveryWindow {
 
   /** Fails only when the window cannot be opened or its page cannot be shown for the first time. */
   async run(): Promise<RecoveryWindowResult> {
-    const window = createTitledLocalWindow({
-      partition: 'tovu-recovery',
-      title: desktopRecoveryCopy(this.#options.locale).title,
-      ...auxiliaryWindowChromeOptions(),
-      ...desktopStartupRecoveryWindowBounds(screen),
-      backgroundColor: WINDOW_BACKGROUND,
-    })
+    const window = createTitledLocalWindow(
+      {
+        partition: 'tovu-recovery',
+        title: desktopRecoveryCopy(this.#options.locale).title,
+        ...auxiliaryWindowChromeOptions(),
+        ...desktopStartupRecoveryWindowBounds(screen),
+        backgroundColor: WINDOW_BACKGROUND,
+      },
+      { holdTitle: false },
+    )
     this.#window = window
     const session = new AssistantSession(this.#options, surfaceOf(window))
 

@@ -23,8 +23,6 @@ import {
 import { type IssuedPreview, opaqueId, Previews } from './previews.ts'
 import { projectBundle, projectCheckpoint } from './snapshot.ts'
 
-export { DesktopStartupRecoveryControllerError } from './controller-error.ts'
-
 const GENERATION_ID = /^[\w.:-]{8,160}$/
 
 export interface DesktopStartupRecoveryGeneration {

@@ -13,7 +13,7 @@ import {
   removeRecoveryPlugin,
 } from '../../profiles/packages/plugin-removal.ts'
 import type { DesktopPnpmBootstrap } from '../../profiles/packages/pnpm-contract.ts'
-import { DesktopStartupRecoveryControllerError } from '../../recovery/controller.ts'
+import { DesktopStartupRecoveryControllerError } from '../../recovery/controller-error.ts'
 
 /** How to run the packaged package manager and the framework's command, in whichever profile. */
 export interface PackageCommands

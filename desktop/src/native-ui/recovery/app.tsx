@@ -71,7 +71,7 @@ export function RecoveryApp(props: PanelProps) {
 function RecoveryTabs({ state, copy }: PanelProps) {
   return (
     <Tabs.Root defaultValue={state.activeTab} className="flex min-h-0 flex-1 flex-col gap-3">
-      <Tabs.List className="flex shrink-0 overflow-x-auto rounded-lg bg-secondary p-0.75 [scrollbar-width:none]">
+      <Tabs.List className="flex shrink-0 overflow-x-auto rounded-lg bg-secondary p-0.75 [scrollbar-color:var(--ring)_transparent] [scrollbar-width:thin]">
         {DESKTOP_RECOVERY_TABS.map((tab) => {
           const Icon = TAB_ICONS[tab]
           return (

@@ -9,10 +9,8 @@ import { RendererSurfaceWatchdog } from '../../recovery/renderer/watchdog.ts'
 import type { LogError } from '../error-log.ts'
 import { listen } from '../listen.ts'
 import { rendererRecoveryCopy } from '../texts/confirmation-texts.ts'
+import { LOAD_ABORTED } from '../windows/aborted-load.ts'
 import { logRendererHangForensics } from './hang-report.ts'
-
-/** Chromium's code for a load that another navigation replaced. */
-const LOAD_ABORTED = -3
 
 export interface RendererSupervisorOptions {
   readonly window: BrowserWindow

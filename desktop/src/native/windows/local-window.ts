@@ -40,12 +40,13 @@ export function createDesktopLocalWindow(options: DesktopLocalWindowOptions): Br
 /** A stand-alone window for a local page: named for assistive technology, without a menu, not yet shown. */
 export function createTitledLocalWindow(
   options: DesktopLocalWindowOptions & { title: string },
+  { holdTitle = true } = {},
 ): BrowserWindow {
   const window = createDesktopLocalWindow({ show: false, autoHideMenuBar: true, ...options })
   window.accessibleTitle = options.title
   window.removeMenu()
   // The document's own title is always English.
-  window.on('page-title-updated', refuse)
+  if (holdTitle) window.on('page-title-updated', refuse)
   return window
 }
 

@@ -21,7 +21,7 @@ test('repeats an aborted load, reports a failed one, and loses the notice to nei
   const load = vi
     .fn(async () => {})
     .mockRejectedValueOnce(new Error('missing'))
-    .mockRejectedValueOnce(Object.assign(new Error('aborted'), { code: 'ERR_ABORTED' }))
+    .mockRejectedValueOnce(Object.assign(new Error('aborted'), { errno: -3, code: '' }))
   const page = new RedrawnPage({ isOpen: () => true, load })
   page.notice = NOTICE
   await expect(page.render()).rejects.toThrow('missing')

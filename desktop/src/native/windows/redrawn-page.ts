@@ -1,6 +1,6 @@
 import { setImmediate as nextTask } from 'node:timers/promises'
-import { errorCode } from '../../contracts/errors.ts'
 import type { RecoveryNotice } from '../../contracts/recovery.ts'
+import { isAbortedLoad } from './aborted-load.ts'
 
 const MAX_ABORTED_LOADS = 3
 
@@ -48,7 +48,7 @@ export class RedrawnPage {
         if (this.notice === notice) this.notice = undefined
         return
       } catch (cause) {
-        if (isOpen() && errorCode(cause) !== 'ERR_ABORTED') throw cause
+        if (isOpen() && !isAbortedLoad(cause)) throw cause
       }
     }
   }

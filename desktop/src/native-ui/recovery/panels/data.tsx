@@ -46,9 +46,12 @@ export function DataManagementPanel({ state, copy }: PanelProps) {
 
 const send = (action: DesktopStartupRecoveryAction) => location.assign(actionHref(action))
 
+/** Outlives the editor, which is unmounted while the user looks at another tab. */
+let typedText: string | undefined
+
 function DataDirectoryEditor({ state, copy }: PanelProps) {
   const fieldId = useId()
-  const [text, setText] = useState(state.dataDirectory?.draftDirectory ?? '')
+  const [text, setText] = useState(typedText ?? state.dataDirectory?.draftDirectory ?? '')
   const path = text.trim()
   const apply = () => {
     if (path) send({ action: 'apply-data-directory', path })
@@ -66,7 +69,10 @@ function DataDirectoryEditor({ state, copy }: PanelProps) {
             maxLength={MAX_RECOVERY_PATH_BYTES}
             placeholder={copy.dataDirectoryPlaceholder}
             value={text}
-            onChange={(event) => setText(event.target.value)}
+            onChange={(event) => {
+              typedText = event.target.value
+              setText(typedText)
+            }}
             onKeyDown={onEnter(apply)}
           />
           <Button variant="outline" onClick={() => send({ action: 'browse-data-directory' })}>
