@@ -1,12 +1,12 @@
 import type { Context } from '@tarnel-ai/korvel'
 import { resolveProfileDir } from '@tarnel-ai/tovu-app-boot'
 import type { DesktopRuntime } from '../../contracts/runtime.ts'
-import { createDesktopWebProfile } from '../../profiles/catalog/creation.ts'
 import { canDeleteDesktopProfile, deleteDesktopProfile } from '../../profiles/catalog/deletion.ts'
 import { listDesktopProfiles } from '../../profiles/catalog/discovery.ts'
 import { selectDesktopProfile } from '../../profiles/catalog/selection.ts'
 import { clearDesktopProfilePluginState } from '../../profiles/plugins/disabled-state.ts'
 import type { DesktopProfileServiceBootstrap } from '../../profiles/service/profile-service.ts'
+import { createFreshDesktopProfile } from '../../profiles/state/fresh-profile.ts'
 import { clearDesktopProfilePreferences } from '../../profiles/state/preferences.ts'
 import { clearDesktopProfileUsageHistory } from '../../profiles/state/usage.ts'
 import { logFailure } from '../log-failure.ts'
@@ -18,27 +18,19 @@ export function profileOperations(
   options: DesktopHostOptions,
   runtime: DesktopRuntime,
 ): DesktopProfileServiceBootstrap {
-  const { homeDir: home, selectionStatePath, activeProfileName } = options
+  const { homeDir: home, selectionStatePath, activeProfileName, releaseUserDataLocations } = options
   const deletion = { home, selectionStatePath, currentProfileName: activeProfileName }
-  const clearHistory = (dir: string) => clearDesktopProfileUsageHistory(options.releaseUserDataLocations, dir)
 
   return {
     current: { name: activeProfileName, dir: options.prepared.profile.dir },
     list: () => listDesktopProfiles(home),
-    create(name) {
-      const profile = createDesktopWebProfile(home, name)
-      // History is kept by folder, so an earlier profile of this name would pass its checkpoints on.
-      clearHistory(profile.dir)
-      return profile
-    },
+    create: (name) => createFreshDesktopProfile(home, name, releaseUserDataLocations),
     canDelete: (name) => canDeleteDesktopProfile(deletion, name),
     async delete(name) {
       const dir = resolveProfileDir(name, home)
       const clearDisabledState = () => clearDesktopProfilePluginState(options.pluginManagementStatePath, name)
-      await deleteDesktopProfile(
-        { ...deletion, clearDisabledState, clearCheckpoint: () => clearHistory(dir) },
-        name,
-      )
+      const clearCheckpoint = () => clearDesktopProfileUsageHistory(releaseUserDataLocations, dir)
+      await deleteDesktopProfile({ ...deletion, clearDisabledState, clearCheckpoint }, name)
       try {
         await clearDesktopProfilePreferences(options.marketUserDataDir, dir)
       } catch (cause) {

@@ -1,5 +1,5 @@
 import type { Context } from '@tarnel-ai/korvel'
-import type { DesktopMarketSnapshot } from '../../contracts/market.ts'
+import type { DesktopMarketProvider, DesktopMarketSnapshot } from '../../contracts/market.ts'
 import type { DesktopRuntime } from '../../contracts/runtime.ts'
 import type { DesktopProfilePreferenceQueue } from '../../profiles/state/preference-queue.ts'
 import { logFailure } from '../log-failure.ts'
@@ -7,11 +7,9 @@ import { nextTurnTask } from '../next-turn-task.ts'
 import type { DesktopSettingsControllerBootstrap } from '../settings/controller.ts'
 import { desktopWebView } from '../settings/web-view.ts'
 
-const NO_MARKET: DesktopMarketSnapshot = Object.freeze({
-  requested: 'disabled',
-  effective: 'disabled',
-  legacyDefaulted: false,
-})
+function desktopProfileMarketSnapshot(market: DesktopMarketProvider): DesktopMarketSnapshot {
+  return Object.freeze({ requested: market, effective: market, legacyDefaulted: false })
+}
 
 /** What stands behind the settings controller. */
 export function settingsOperations(
@@ -27,8 +25,8 @@ export function settingsOperations(
 
   return {
     profiles: ctx.desktopProfiles,
-    readMarket: () => NO_MARKET,
-    selectMarket: async () => NO_MARKET,
+    readMarket: () => desktopProfileMarketSnapshot('disabled'),
+    selectMarket: async () => desktopProfileMarketSnapshot('disabled'),
     readFr: () => ({ requested: preferences.current.frEnabled === true, effective: frEffective }),
     selectFr: (enabled) => preferences.selectFr(enabled),
     readWeb: () =>

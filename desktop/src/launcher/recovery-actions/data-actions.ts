@@ -44,9 +44,9 @@ export function recoveryDataActions(options: DataActionOptions): DesktopStartupR
     currentDirectory: location.homeDir,
     usingDefaultDirectory: isSamePath(location.homeDir, defaultHome),
     defaultDirectoryMissing: () => !existsSync(defaultHome),
-    changeDirectory: (target, signal) => selectDirectory(options, 'change', target, { signal }),
+    changeDirectory: (target, signal) => selectRecoveryDataDirectory(options, 'change', target, { signal }),
     restoreDefaultDirectory: (signal, createIfMissing) =>
-      selectDirectory(options, 'restore default', defaultHome, { signal, createIfMissing }),
+      selectRecoveryDataDirectory(options, 'restore default', defaultHome, { signal, createIfMissing }),
     resetDirectory: () =>
       whileCurrent(options, 'factory reset', () =>
         resetDesktopDataDirectory({
@@ -59,7 +59,7 @@ export function recoveryDataActions(options: DataActionOptions): DesktopStartupR
   }
 }
 
-async function selectDirectory(
+async function selectRecoveryDataDirectory(
   options: DataActionOptions,
   verb: string,
   directory: string,

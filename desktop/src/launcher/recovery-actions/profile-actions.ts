@@ -1,13 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { desktopError } from '../../contracts/errors.ts'
-import { createDesktopWebProfile } from '../../profiles/catalog/creation.ts'
 import { isSelectableProfile, listDesktopProfiles } from '../../profiles/catalog/discovery.ts'
 import { assertDesktopProfileName } from '../../profiles/catalog/profile-name.ts'
 import { readDesktopProfileState, selectDesktopProfile } from '../../profiles/catalog/selection.ts'
-import {
-  clearDesktopProfileUsageHistory,
-  type DesktopReleaseUserDataLocations,
-} from '../../profiles/state/usage.ts'
+import { createFreshDesktopProfile } from '../../profiles/state/fresh-profile.ts'
+import type { DesktopReleaseUserDataLocations } from '../../profiles/state/usage.ts'
 import type { DesktopStartupRecoveryProfileActions } from '../../recovery/capabilities.ts'
 import { usableProfileNames } from '../data/data-directory.ts'
 
@@ -52,9 +49,9 @@ export function recoveryProfileActions({
   releaseLocations,
   openCreator,
 }: ProfileActionOptions): DesktopStartupRecoveryProfileActions {
-  const token = randomUUID()
+  const recoveryProfileToken = randomUUID()
   return {
-    token,
+    token: recoveryProfileToken,
     list() {
       const { stored } = selection
       return listDesktopProfiles(homeDir).map((profile) => ({
@@ -63,8 +60,8 @@ export function recoveryProfileActions({
         selectable: isSelectableProfile(profile),
       }))
     },
-    switchProfile(name, offeredToken) {
-      if (offeredToken !== token) throw desktopError('the Profile recovery action is no longer valid')
+    switchProfile(name, token) {
+      if (token !== recoveryProfileToken) throw desktopError('the Profile recovery action is no longer valid')
       assertDesktopProfileName(name)
       selection.assertUnchanged()
       if (!usableProfileNames(homeDir).includes(name))
@@ -75,7 +72,7 @@ export function recoveryProfileActions({
       openCreator((name) => {
         assertDesktopProfileName(name)
         selection.assertUnchanged()
-        clearDesktopProfileUsageHistory(releaseLocations, createDesktopWebProfile(homeDir, name).dir)
+        createFreshDesktopProfile(homeDir, name, releaseLocations)
         selection.select(homeDir, name)
       }),
   }

@@ -55,7 +55,7 @@ export class RecoveryDesk {
   }
 
   /** Completes when a name was accepted or the window was dismissed. */
-  openProfileCreator(create: (name: string) => void): Promise<void> {
+  openStartupProfileCreator(create: (name: string) => void): Promise<void> {
     const done = Promise.withResolvers<void>()
     const window = new ProfileCreateWindow({
       locale: systemLocale(),
@@ -69,7 +69,7 @@ export class RecoveryDesk {
     return this.#whileOpen(() => window.open(), done.promise)
   }
 
-  async openProfileSelector(): Promise<'restart' | 'cancel' | 'unavailable'> {
+  async openCompatibilityProfileSelector(): Promise<'restart' | 'cancel' | 'unavailable'> {
     const { profileActions } = this.#offers
     if (!profileActions) return 'unavailable'
     const window = new DesktopProfileSelectionWindow({ locale: systemLocale(), profileActions })
@@ -78,17 +78,17 @@ export class RecoveryDesk {
   }
 
   openOnRequest(): Promise<StartEnding> {
-    return this.#openAssistant('Recovery mode was requested from the Desktop restart menu.', {
+    return this.#openStartupRecoveryWindow('Recovery mode was requested from the Desktop restart menu.', {
       requested: true,
     })
   }
 
   /** Under a Host that may still be running, nothing may change the profile. */
   openAfterFailure(detail: string, hostStopped: boolean): Promise<StartEnding> {
-    return this.#openAssistant(detail, hostStopped ? {} : { controller: undefined })
+    return this.#openStartupRecoveryWindow(detail, hostStopped ? {} : { controller: undefined })
   }
 
-  async #openAssistant(
+  async #openStartupRecoveryWindow(
     detail: string,
     overrides: Partial<DesktopStartupRecoveryWindowOptions>,
   ): Promise<StartEnding> {

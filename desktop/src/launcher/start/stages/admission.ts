@@ -18,7 +18,7 @@ export async function admitProfile(start: Start, profile: Profile): Promise<'adm
     const answer = await warn(start, profileName)
     if (answer === 'useProfileAnyway') break
     if (answer !== 'switchProfile') return 'quit'
-    if ((await start.recovery.openProfileSelector()) === 'restart') return 'restart'
+    if ((await start.recovery.openCompatibilityProfileSelector()) === 'restart') return 'restart'
   }
   return 'admitted'
 }

@@ -69,7 +69,7 @@ function composer(
   { homeDir, profileName }: Profile,
   stored: DesktopProfilePreferences | undefined,
 ): Compose {
-  const hooks = {
+  const preparationHooks = {
     frEnabled: !start.safeMode && stored?.frEnabled === true,
     lanAddresses: desktopLanAddresses(),
     systemPresetRoot: app.isPackaged ? join(process.resourcesPath, 'presets') : undefined,
@@ -85,7 +85,7 @@ function composer(
       profileName,
       statePath,
       undefined,
-      hooks,
+      preparationHooks,
     )
 }
 

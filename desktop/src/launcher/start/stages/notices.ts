@@ -1,6 +1,8 @@
-import { type DesktopLocale, pairedTexts } from '../../../contracts/locale.ts'
+import { pairedTexts } from '../../../contracts/locale.ts'
 import { desktopRecoveryCopy } from '../../../contracts/recovery-texts.ts'
+import type { DesktopNotification } from '../../../contracts/runtime.ts'
 import { desktopNativeCopy } from '../../../native/texts/dialog-texts.ts'
+import type { SkippedOptionalEntry } from '../../../profiles/composition/prepared-profile.ts'
 import type { Start } from '../begin.ts'
 import { orLogFailure } from '../log-failure.ts'
 import type { Composed } from './composition.ts'
@@ -22,41 +24,44 @@ const VOLUME_LABELS = pairedTexts({
 })
 
 /** Tells the user what the start worked around. None of it may fail a healthy start. */
-export function showNotices({ runtime, logger, safeMode }: Start, home: Home, { prepared }: Composed): void {
-  const copy = desktopNativeCopy(runtime.locale)
-  const show = (what: string, title: string, body: string) =>
-    orLogFailure(logger, `failed to show ${what}`, () => runtime.updates.notify({ title, body }))
-
-  const [skipped, ...moreSkipped] = prepared.skippedOptionalEntries
-  if (skipped)
-    show(
-      'skipped plugin notification',
-      copy.skippedPluginTitle,
-      copy.skippedPluginBody(skipped.name, moreSkipped.length),
-    )
-
-  const [concern] = home.volumeConcerns
-  if (concern) {
-    show(
-      'Windows volume warning',
-      copy.unsupportedStorageTitle,
-      copy.unsupportedStorageBody(volumeLabel(concern.label, runtime.locale)),
-    )
-  }
-  if (home.cacheQuarantined) {
-    show(
-      'session projection cache recovery notification',
-      'Recovered Session Cache',
-      'An oversized session projection cache was moved aside and will be rebuilt from session history.',
-    )
-  }
-  if (safeMode) {
-    const { safeModeNotificationTitle, safeModeNotificationBody } = desktopRecoveryCopy(runtime.locale)
-    show('Safe Mode notification', safeModeNotificationTitle, safeModeNotificationBody)
-  }
+export function showNotices(start: Start, home: Home, { prepared }: Composed): void {
+  notifySkippedOptionalEntries(start, prepared.skippedOptionalEntries)
+  notifyWindowsVolumeConcerns(start, home.volumeConcerns)
+  if (home.cacheQuarantined) notifySessionProjectionCacheRecovery(start)
+  if (start.safeMode) notifySafeMode(start)
 }
 
-function volumeLabel(label: string, locale: DesktopLocale): string {
+function notifySkippedOptionalEntries(start: Start, [first, ...more]: readonly SkippedOptionalEntry[]): void {
+  if (!first) return
+  const copy = desktopNativeCopy(start.runtime.locale)
+  const body = copy.skippedPluginBody(first.name, more.length)
+  notify(start, 'skipped plugin notification', { title: copy.skippedPluginTitle, body })
+}
+
+function notifyWindowsVolumeConcerns(start: Start, [first]: Home['volumeConcerns']): void {
+  if (!first) return
+  const { locale } = start.runtime
+  const copy = desktopNativeCopy(locale)
   const labels: Record<string, string> = VOLUME_LABELS[locale]
-  return labels[label] ?? VOLUME_LABELS[locale].other
+  const body = copy.unsupportedStorageBody(labels[first.label] ?? VOLUME_LABELS[locale].other)
+  notify(start, 'Windows volume warning', { title: copy.unsupportedStorageTitle, body })
+}
+
+function notifySessionProjectionCacheRecovery(start: Start): void {
+  notify(start, 'session projection cache recovery notification', {
+    title: 'Recovered Session Cache',
+    body: 'An oversized session projection cache was moved aside and will be rebuilt from session history.',
+  })
+}
+
+function notifySafeMode(start: Start): void {
+  const copy = desktopRecoveryCopy(start.runtime.locale)
+  notify(start, 'Safe Mode notification', {
+    title: copy.safeModeNotificationTitle,
+    body: copy.safeModeNotificationBody,
+  })
+}
+
+function notify({ runtime, logger }: Start, what: string, notification: DesktopNotification): void {
+  orLogFailure(logger, `failed to show ${what}`, () => runtime.updates.notify(notification))
 }

@@ -29,7 +29,7 @@ export function selectProfile(start: Start, { dir: homeDir }: Home): Profile {
 
   // Offered before the decision, which fails when the selected profile is gone.
   const selection = new WatchedSelection(desktopProfileStatePath(start.profileStateDir))
-  const openCreator = recovery.openProfileCreator.bind(recovery)
+  const openCreator = recovery.openStartupProfileCreator.bind(recovery)
   recovery.offer({
     profileActions: recoveryProfileActions({ homeDir, selection, releaseLocations, openCreator }),
   })
