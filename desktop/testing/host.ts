@@ -29,6 +29,8 @@ export interface TestHostOptions {
   readonly platform?: DesktopPlatform
   /** The settings document by namespace. The port is always one that the system chooses. */
   readonly settings?: Record<string, object>
+  /** By default a temporary folder that is no user's. */
+  readonly homeDir?: string
   /** Further files of the home. */
   readonly files?: Record<string, string>
   /** Variables for the Host, for as long as the test runs. */
@@ -43,7 +45,7 @@ export type TestHost = Awaited<ReturnType<typeof bootTestHost>>
 export function testHostStart(options: TestHostOptions = {}) {
   const { platform = 'linux', settings = {} } = options
   const root = temporaryFolder({ 'data/.keep': '' })
-  const homeDir = join(root, 'home')
+  const homeDir = options.homeDir ?? join(root, 'home')
   const document = { ...settings, 'tovu-desktop': { ...settings['tovu-desktop'], port: 0 } }
   writeFiles(homeDir, { 'settings.yaml': stringify(document), ...options.files })
   for (const [name, value] of Object.entries({ TOVU_HOME: homeDir, ...options.environment }))

@@ -53,6 +53,7 @@ test('signs one user in after a wrong password, and the next in the same window'
   await shell.evalMain('signIn()')
   await shell.window('user-login.html')
   expect([await account.inputValue(), await password.inputValue()]).toEqual(['alice', ''])
+  await expect.poll(() => page.evaluate('history.length'), { ...SOON, message: 'no way back' }).toBe(1)
   expect(await stored()).toEqual({
     'tovu-desktop-login-remember-me': '1',
     'tovu-desktop-login-username': 'alice',

@@ -3,9 +3,10 @@ import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { startModelGateway } from 'stand-in-services/model-gateway'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { clientPluginFiles } from '../../../stand-ins/framework/tovu-web-app/testing/web-host.ts'
 import { testErp } from '../../testing/erp.ts'
+import { temporaryFolder } from '../../testing/files.ts'
 import { bootTestHost, type TestHost } from '../../testing/host.ts'
 import { requireProgram } from '../../testing/programs.ts'
 import { DESKTOP_PAGE_MARKERS } from '../contracts/page-markers.ts'
@@ -30,7 +31,12 @@ async function report(host: TestHost, body: unknown) {
 }
 
 async function aliceHost(options: Parameters<typeof bootTestHost>[0] = {}) {
-  const host = await bootTestHost({ canSwitchUser: true, ...options })
+  vi.stubEnv('HOME', temporaryFolder())
+  const host = await bootTestHost({
+    homeDir: userHomeDirectoryPath('alice'),
+    canSwitchUser: true,
+    ...options,
+  })
   await writeDesktopLoginMemory(host.userDataDirectory, { userKey: 'alice' })
   return host
 }
@@ -81,6 +87,12 @@ test('switches for another account and for a sign-out, and for nothing else', as
     .poll(() => host.runtime.switchUser.mock.calls.map(([session]) => session), SOON)
     .toEqual([{ userKey: 'bob', token: 'token-of-bob' }, undefined])
   expect(host.log()).not.toContain('token-of-bob')
+})
+
+test("never takes the running home for a newcomer's while their switch is under way", async () => {
+  const host = await aliceHost()
+  for (const attempt of [signedIn('bob'), signedIn('bob')])
+    expect(await report(host, attempt)).toMatchObject({ status: 200, relaunchRequired: true })
 })
 
 test('never reports as recorded what was not', async () => {
@@ -185,19 +197,19 @@ test("the market gets the user's providers, a turn on them reaches the audit, an
   })
   expect(readFileSync(join(host.homeDir, 'settings.yaml'), 'utf8') + host.log()).not.toContain(gateway.apiKey)
 
-  const uploads = erp.requests.length
   erp.fail('hang')
+  gateway.fail('hang')
   await page.getByRole('textbox', { name: 'Message' }).fill('last words')
   await page.keyboard.press('Enter')
-  await expect.poll(() => erp.requests.length, SOON).toBeGreaterThan(uploads)
+  await expect.poll(() => gateway.requests, SOON).toHaveLength(2)
   await page.evaluate('provider.signOut()')
   await expect.poll(() => host.runtime.switchUser, SOON).toHaveBeenCalledOnce()
   expect(remembered(host)).toBeUndefined()
   await host.stop()
   const spool = join(host.homeDir, 'agent-audit-spool')
-  expect(
-    readdirSync(spool)
-      .map((name) => readFileSync(join(spool, name), 'utf8'))
-      .join(),
-  ).toContain('last words')
+  const spooled = readdirSync(spool)
+    .sort()
+    .map((name) => readFileSync(join(spool, name), 'utf8'))
+  // The turn was still running, and the stop itself ended it.
+  expect(spooled.join()).toMatch(/last words.*"turn\/end".*"aborted"/)
 })

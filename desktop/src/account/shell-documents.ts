@@ -6,6 +6,9 @@ import type { DesktopLocale } from '../contracts/locale.ts'
 export const LOGIN_DOCUMENT = outputPath('native-ui', 'user-login.html')
 export const TRANSITION_DOCUMENT = outputPath('native-ui', 'transition.html')
 
+/** The logo travels in the page's address, and Chromium refuses to load one of more than 2 MiB. */
+const MAX_LOGO_QUERY_LENGTH = 1024 * 1024
+
 export function shellDocumentQuery(
   productName: string,
   logoDataUrl: string | null | undefined,
@@ -28,8 +31,9 @@ export function userLoginLogoPath(): string {
   return packagePath('build', 'app-icon.png')
 }
 
-/** An unreadable logo is no logo. */
+/** A logo that is unreadable, or so large that it would keep everyone from signing in, is no logo. */
 export async function readLoginLogoDataUrl(logoPath: string | undefined): Promise<string | null> {
   const image = logoPath && (await readFile(logoPath, 'base64').catch(() => undefined))
-  return image ? `data:image/png;base64,${image}` : null
+  if (!image || encodeURIComponent(image).length > MAX_LOGO_QUERY_LENGTH) return null
+  return `data:image/png;base64,${image}`
 }

@@ -19,6 +19,7 @@ export const MAX_SESSION_BODY_BYTES = 8192
 
 export interface DesktopUserSessionRouteOptions {
   readonly userDataDir: string
+  isRunningHome(homeDir: string): boolean
   /** Switches without a session. The empty key stands for a sign-out. */
   scheduleAccountSwitch(userKey: string): Promise<void>
   switchWithSession?(session: SwitchUserSession): Promise<void>
@@ -89,13 +90,15 @@ async function signIn(
   const { userDataDir } = options
   const previous = readDesktopLoginMemory(userDataDir)?.state
   const { homeDir } = await writeDesktopLoginMemory(userDataDir, { userKey, displayName })
-  if (previous?.userKey === userKey) return [200, { recorded: true, relaunchRequired: false }]
+  // The memory names a newcomer from their first report on, while the previous user's Host is still answering.
+  if (previous?.userKey === userKey && options.isRunningHome(homeDir))
+    return [200, { recorded: true, relaunchRequired: false }]
 
   try {
     await (options.switchWithSession?.({ userKey, displayName, token }) ??
       options.scheduleAccountSwitch(userKey))
   } catch (cause) {
-    // Left as it is, the memory would tell the newcomer's next report that this home is theirs.
+    // Nobody was switched, so the next start belongs to the same user as this one.
     const restored = previous
       ? writeDesktopLoginMemory(userDataDir, previous)
       : clearDesktopLoginMemory(userDataDir)

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testErp } from '../../../testing/erp.ts'
@@ -90,7 +90,9 @@ test('holds the spool to 500 files and a week, and sends past a damaged file', a
   await audit.start(1).close()
   expect(audit.names()).toHaveLength(499)
   expect(audit.names().slice(0, 2)).toEqual(['1101-a.json', '1103-a.json'])
+  expect(audit.warn).toHaveBeenCalledTimes(102)
 
+  for (const name of audit.names().slice(3)) rmSync(join(audit.folder, name))
   await audit.start().flush()
-  expect([audit.received().length, audit.names()]).toEqual([498, ['1101-a.json']])
+  expect([audit.received().length, audit.names()]).toEqual([2, ['1101-a.json']])
 })

@@ -24,7 +24,7 @@ export class AuditOutbox {
   readonly #spool: AuditSpool
   readonly #queue: QueuedRecord[] = []
   readonly #uploads = new AbortController()
-  #closing = false
+  readonly #closing = new AbortController()
 
   constructor(options: AuditOutboxOptions) {
     this.#options = options
@@ -39,18 +39,20 @@ export class AuditOutbox {
   readonly flush = shareInFlight(async () => {
     await this.#send().catch((cause: unknown) => this.#options.warn(`flush failed: ${cause}`))
     if (this.#queue.length > MAX_QUEUED) this.#spoolQueue(MAX_BATCH)
-    if (!this.#closing) await this.#spool.prune()
+    // Pruning gives way to closing, which waits for this flush with records that are not yet on disk.
+    const { signal } = this.#closing
+    if (!signal.aborted) await this.#spool.prune(this.#options.warn, signal)
   })
 
   /** Sends what it can in the time left, and spools the rest. */
   async close(): Promise<void> {
-    this.#closing = true
+    this.#closing.abort()
     const deadline = setTimeout(() => this.#uploads.abort(), FINAL_UPLOADS_MS)
     await this.flush()
     clearTimeout(deadline)
     this.#spoolQueue(this.#queue.length)
     // Last, because reading a full spool may outlast the process.
-    await this.#spool.prune()
+    await this.#spool.prune(this.#options.warn)
   }
 
   /** The spool first, then the queue. The first refusal ends it. */

@@ -51,17 +51,24 @@ export class AuditSpool {
     return rm(join(this.#folder, name), { force: true })
   }
 
-  /** After a write, brings the folder back within its limits of size and age. Never fails. */
-  async prune(): Promise<void> {
+  /** After a write, brings the folder back within its limits of size and age, and says what that cost. */
+  async prune(warn: (message: string) => void, signal?: AbortSignal): Promise<void> {
     const fresh = [...this.#writtenSincePrune]
     if (fresh.length === 0) return
     this.#writtenSincePrune.clear()
-    const discard = (name: string) => this.remove(name).catch(() => {})
-    for (const name of (await this.#names()).slice(0, -SPOOL_MAX_FILES)) await discard(name)
+    const discard = (name: string, reason: string) =>
+      this.remove(name).then(
+        () => warn(`discarded the unsent ${name}: ${reason}`),
+        () => {}, // the next pruning tries again
+      )
+    for (const name of (await this.#names()).slice(0, -SPOOL_MAX_FILES))
+      await discard(name, 'the spool is full')
     const oldest = Date.now() - SPOOL_MAX_AGE_MS
     for await (const { name, batch } of this.batches()) {
+      if (signal?.aborted) return
       // A new file gets its chance to be sent, however long its records sat in memory.
-      if (!fresh.includes(name) && batch.some(({ spooledAt }) => spooledAt < oldest)) await discard(name)
+      if (!fresh.includes(name) && batch.some(({ spooledAt }) => spooledAt < oldest))
+        await discard(name, 'it is too old')
     }
   }
 

@@ -12,6 +12,7 @@ import { attempt } from '../../contracts/attempt.ts'
 import { DESKTOP_PROVIDER_SYNC_PATH, DESKTOP_USER_SESSION_PATH } from '../../contracts/routes.ts'
 import type { SwitchUserSession } from '../../contracts/runtime.ts'
 import { recordDesktopUserSwitch, resolveDesktopDataDirectory } from '../../launcher/data/data-directory.ts'
+import { isSamePath } from '../../launcher/data/paths.ts'
 import { answerBare } from '../http/answers.ts'
 import { hasForeignOrigin } from '../http/origin.ts'
 import { mountPrivateRoute, mountRoute, rejectDesktopRequest } from '../http/private-route.ts'
@@ -64,6 +65,7 @@ function userSessionOptions(ctx: Context, userDataDir: string): DesktopUserSessi
   return {
     userDataDir,
     reportError,
+    isRunningHome: (homeDir) => isSamePath(homeDir, resolveTovuHome()),
     scheduleAccountSwitch(userKey) {
       log(userKey ? `requested for ${userKey}` : 'requested (sign-out)')
       return userKey ? switchToHomeOf(userKey) : ctx.desktopRuntime.switchUser()

@@ -1,4 +1,6 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { type Context, Service } from '@tarnel-ai/korvel'
+import type {} from '@tarnel-ai/tovu-agent'
 import type { Session, SessionEvent } from '@tarnel-ai/tovu-session'
 
 declare module '@tarnel-ai/korvel' {
@@ -6,6 +8,9 @@ declare module '@tarnel-ai/korvel' {
     sessionTelemetry: SessionTelemetryBackend
   }
 }
+
+/** A turn that ignores its cancellation must not cost the sink its shutdown. */
+const TURN_END_MS = 500
 
 export interface SessionTelemetryRecord {
   /** `ledger` mirrors the events of a session; `ops` tells what became of the session itself. */
@@ -60,6 +65,8 @@ export class SessionTelemetryCoordinator {
         attributes: { 'session.id': header.id, op: 'disposed' },
       }),
     )
+    // Undone first, while the listeners are still there: no turn runs on, or ends, unrecorded.
+    ctx.effect(() => () => endRunningTurns(ctx), 'recorded turns')
     for (const session of (includeHistory && ctx.get('sessions')?.list()) || []) {
       if (session.events.length > session.restoredEvents) this.#catchUp(session)
     }
@@ -70,6 +77,12 @@ export class SessionTelemetryCoordinator {
     this.#mirrored.set(session, session.events.length)
     for (const event of pending) this.#sink.emit(ledgerRecord(session, event))
   }
+}
+
+async function endRunningTurns(ctx: Context): Promise<void> {
+  const sessions = ctx.get('sessions')?.list() ?? []
+  const endings = sessions.map(({ header }) => ctx.get('agents')?.cancel(header.id))
+  await Promise.race([Promise.all(endings), delay(TURN_END_MS, undefined, { ref: false })])
 }
 
 function ledgerRecord({ header }: Session, { type, seq, time, data }: SessionEvent): SessionTelemetryRecord {

@@ -10,9 +10,9 @@ import { app } from './app.ts'
 import { nativeTheme } from './desktop.ts'
 import { IpcMain, ipcMain } from './ipc.ts'
 import { type Session, session } from './session.ts'
-import { completeClass, createEvent, destroyedError, type Subset } from './surface.ts'
+import { complete, completeClass, createEvent, destroyedError, type Subset } from './surface.ts'
 
-type Linked = 'session' | 'ipc' | 'mainFrame'
+type Linked = 'session' | 'ipc' | 'mainFrame' | 'navigationHistory'
 type OpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0]
 
 /** What a real window on a display reports to the `BrowserWindow` that it shows. */
@@ -26,6 +26,7 @@ let lastId = 0
 export class WebContents extends EventEmitter implements Subset<Electron.WebContents, Linked> {
   readonly id = ++lastId
   readonly ipc = new IpcMain()
+  readonly navigationHistory = complete('NavigationHistory', { clear: () => this.#live.clearHistory() })
   readonly session: Session
   /** Not Electron's: the page behind this object, and the window around it. */
   readonly page: Page

@@ -83,6 +83,10 @@ export class Page {
     this.#regain()
   }
 
+  clearHistory(): void {
+    this.#withTab(({ target }) => target.channel.tell('Page.resetNavigationHistory'))
+  }
+
   async whenLoaded(): Promise<void> {
     this.#regain()
     while (this.loading && !this.#closed) {
