@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { eventually, openDesktopSettings, signIn, startClientPage } from '../../testing/client-page.ts'
 
@@ -68,6 +68,52 @@ test("on Linux, adds the rail and the account menu to the framework's own layout
   await page.getByRole('textbox').waitFor()
   expect(await page.locator('[data-plugin=tovu-plugin-desktop]').count()).toBe(0)
   expect(host.runtime.reportRendererBoot).toHaveBeenCalledOnce()
+})
+
+test('the rail serves the keyboard, and outlasts crowding and a plugin that throws', async (context) => {
+  const { page, load } = await startClientPage(context)
+  const avatar = page.getByTestId('button-user-avatar')
+  const surface = page.getByRole('dialog', { name: 'Agents' })
+  async function press(key: string, landsOn: Locator): Promise<void> {
+    await page.keyboard.press(key)
+    await landsOn.and(page.locator(':focus')).waitFor()
+  }
+  await page.setViewportSize({ width: 900, height: 640 })
+  await load()
+  await signIn(page)
+  await page.evaluate(() => {
+    const render = () => {
+      throw new Error('broken surface')
+    }
+    for (const id of 'abcdefghijkl')
+      window.neighbour.get('desktopRail')?.registerEntry({ id, icon: 'StarOutlined', label: id, render })
+  })
+  await page.getByRole('button', { name: 'a', exact: true }).click()
+  await page.getByRole('dialog', { name: 'a', exact: true }).waitFor()
+  expect((await avatar.boundingBox())?.y).toBeLessThan(600)
+
+  const entry = page.getByRole('button', { name: 'Agents' })
+  await entry.focus()
+  await press('Enter', surface)
+  await surface.dispatchEvent('keydown', { key: 'Escape', isComposing: true })
+  await press('Tab', surface.getByRole('button', { name: 'Create an agent' }))
+  await press('Escape', entry)
+
+  // The menu starts from its first item each time, and hands the focus back however it closes.
+  await avatar.focus()
+  for (const closing of ['Escape', 'Enter']) {
+    await press('Enter', page.getByTestId('menuitem-user-profile'))
+    await press('End', page.getByTestId('menuitem-user-sign-out'))
+    await press(closing, avatar)
+    await page.getByRole('menu', { includeHidden: true }).waitFor({ state: 'detached' })
+  }
+  await page.locator('body[data-signed-out]').waitFor()
+
+  // A click elsewhere keeps the focus that it gave.
+  await press('Enter', page.getByTestId('menuitem-user-profile'))
+  await page.getByRole('textbox').click()
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await press('a', page.getByRole('textbox'))
 })
 
 test('on macOS, owns the columns and the theme', async (context) => {

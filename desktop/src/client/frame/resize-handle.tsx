@@ -36,6 +36,8 @@ export function ResizeHandle({ side, position, width, onResize, onDraggingChange
   }
 
   function begin(event: PointerEvent): void {
+    // A context menu would swallow the release that ends the gesture.
+    if (event.button !== 0) return
     event.preventDefault()
     event.currentTarget.setPointerCapture(event.pointerId)
     gesture.current = { origin: event.clientX, latest: event.clientX, startWidth: width }

@@ -7,7 +7,7 @@ export interface ActionMenuProps {
   onOpenChange(open: boolean): void
 }
 
-/** A button with a menu under it, which a press elsewhere or Escape closes. */
+/** A button with a menu under it, which a press elsewhere or Escape closes. Choosing an item refocuses the button. */
 export function ActionMenu({ open, toggle, onOpenChange, children }: ActionMenuProps) {
   const anchor = useRef<HTMLDivElement>(null)
   const button = useRef<HTMLButtonElement>(null)
@@ -52,7 +52,12 @@ export function ActionMenu({ open, toggle, onOpenChange, children }: ActionMenuP
         {...toggle}
       />
       {open && (
-        <div role="menu" className="tovuDesktopActionMenu" onKeyDown={moveFocus}>
+        <div
+          role="menu"
+          className="tovuDesktopActionMenu"
+          onKeyDown={moveFocus}
+          onClickCapture={() => button.current?.focus()}
+        >
           {children}
         </div>
       )}

@@ -1,5 +1,6 @@
 import { ChevronDown, type LucideIcon, RotateCw, SquareTerminal, Wrench } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
+import { useFocusKeeper } from '../page/focus.ts'
 import type { DesktopSettingsLocaleKey, DesktopSettingsTranslate } from '../settings/texts.ts'
 import { ActionMenu } from './action-menu.tsx'
 import { DesktopDeveloperMenuItems, DesktopRestartMenuItems } from './menu-items.tsx'
@@ -37,8 +38,10 @@ export function DesktopNativeActions({ api, t, placement }: DesktopNativeActions
   const [failed, setFailed] = useState<Action>()
   const [openMenu, setOpenMenu] = useState<MenuName>()
   const busy = running !== undefined
+  const keepFocus = useFocusKeeper(busy)
 
   const run = (action: Action) => async () => {
+    keepFocus()
     setRunning(action)
     setFailed(undefined)
     setOpenMenu(undefined)

@@ -1,9 +1,11 @@
 import { MessageOutlined } from '@ant-design/icons'
-import { type ComponentPropsWithoutRef, type ReactNode, useEffect, useSyncExternalStore } from 'react'
+import { type ComponentPropsWithoutRef, type ReactNode, useEffect, useRef, useSyncExternalStore } from 'react'
 import { DesktopBrandMark } from '../brand/marks.tsx'
 import type { DesktopClientEnvironment } from '../environment.ts'
+import { returnFocus } from '../page/focus.ts'
 import { DesktopUserRailAvatar } from '../user/avatar.tsx'
 import { resolveRailIcon } from './icon.tsx'
+import { PluginContent } from './plugin-content.tsx'
 import {
   closeDesktopRail,
   type DesktopRailEntry,
@@ -51,7 +53,7 @@ export function DesktopRailView({ environment: { platform, mode } }: RailProps) 
     <Item
       key={id}
       label={label}
-      glyph={resolveRailIcon(icon)}
+      glyph={<PluginContent render={() => resolveRailIcon(icon)} />}
       active={id === activeId}
       aria-pressed={id === activeId}
       onClick={() => toggleDesktopRailEntry(id)}
@@ -71,7 +73,7 @@ export function DesktopRailView({ environment: { platform, mode } }: RailProps) 
         aria-current={inChat ? 'page' : undefined}
         onClick={closeDesktopRail}
       />
-      {sortedRailEntries(entries).map(item)}
+      <div className="tovuDesktopRail__entries">{sortedRailEntries(entries).map(item)}</div>
       <div className="tovuDesktopRail__footer" data-count={footer.length}>
         {footer.map(item)}
         <DesktopUserRailAvatar />
@@ -80,9 +82,11 @@ export function DesktopRailView({ environment: { platform, mode } }: RailProps) 
   )
 }
 
-function closeOnEscape({ key }: KeyboardEvent): void {
+function closeOnEscape({ key, isComposing }: KeyboardEvent): void {
+  // While an input method is composing, the key only cancels its candidates.
+  if (key !== 'Escape' || isComposing) return
   // The surface is a dialog itself. With a second one open, the key is that one's.
-  if (key === 'Escape' && document.querySelectorAll('[role="dialog"]').length <= 1) closeDesktopRail()
+  if (document.querySelectorAll('[role="dialog"]').length <= 1) closeDesktopRail()
 }
 
 function OpenSurface({
@@ -94,12 +98,27 @@ function OpenSurface({
     document.addEventListener('keydown', closeOnEscape, true)
     return () => document.removeEventListener('keydown', closeOnEscape, true)
   }, [])
+
+  // Otherwise the keyboard would go on through the Web client, which now lies hidden underneath.
+  const surface = useRef<HTMLElement>(null)
+  const opener = useRef(document.activeElement)
+  useEffect(() => {
+    if (!surface.current?.contains(document.activeElement)) surface.current?.focus()
+    return () => returnFocus(opener.current)
+  }, [])
+
   return (
-    <section className="tovuDesktopRailSurface" role="dialog" aria-label={entry.label}>
+    <section
+      ref={surface}
+      tabIndex={-1}
+      className="tovuDesktopRailSurface"
+      role="dialog"
+      aria-label={entry.label}
+    >
       {mode === 'advanced' && platform === 'darwin' && (
         <div className="tovuDesktopRailSurface__drag" aria-hidden="true" />
       )}
-      {entry.render()}
+      <PluginContent render={() => entry.render()} />
     </section>
   )
 }

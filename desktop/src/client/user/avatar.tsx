@@ -1,7 +1,7 @@
 import { StyleProvider } from '@ant-design/cssinjs'
 import { UserOutlined } from '@ant-design/icons'
-import { Avatar, ConfigProvider, Dropdown, theme } from 'antd'
-import { useSyncExternalStore } from 'react'
+import { Avatar, ConfigProvider, Dropdown, type MenuProps, theme } from 'antd'
+import { useRef, useSyncExternalStore } from 'react'
 import { DARK_THEME_ATTRIBUTE } from '../frame/theme-presenter.ts'
 import { DESKTOP_USER_RAIL_ENTRY_ID, railSnapshot, subscribeRail } from '../rail/store.ts'
 import { type DesktopUser, shownUserName, subscribeUser, userSnapshot } from './identity.ts'
@@ -20,6 +20,9 @@ function subscribeDark(listener: () => void): () => void {
   return () => observer.disconnect()
 }
 
+/** The Enter that chose an item would go on to press the avatar, which has the focus again by then. */
+const consumeKey: MenuProps['onClick'] = ({ domEvent }) => domEvent.preventDefault()
+
 export function DesktopUserAvatarGlyph({ user }: { readonly user: DesktopUser | null }) {
   const className = user ? 'tovuDesktopUserAvatar' : 'tovuDesktopUserAvatar--anonymous'
   if (!user?.avatar) return <Avatar size={36} className={className} icon={<UserOutlined aria-hidden />} />
@@ -30,9 +33,11 @@ export function DesktopUserRailAvatar() {
   const { user } = useSyncExternalStore(subscribeUser, userSnapshot)
   const active = useSyncExternalStore(subscribeRail, railSnapshot).activeId === DESKTOP_USER_RAIL_ENTRY_ID
   const dark = useSyncExternalStore(subscribeDark, isDark)
+  const trigger = useRef<HTMLButtonElement>(null)
   const label = user ? shownUserName(user) : '未登录'
   const button = (
     <button
+      ref={trigger}
       type="button"
       className="tovuDesktopRail__item tovuDesktopRail__item--avatar"
       data-testid="button-user-avatar"
@@ -51,9 +56,12 @@ export function DesktopUserRailAvatar() {
       <ConfigProvider theme={dark ? DARK_THEME : LIGHT_THEME}>
         <Dropdown
           autoFocus
+          // A kept menu would reopen on its last item, so the keys that led to the settings could sign out.
+          destroyOnHidden
+          onOpenChange={(open) => open || trigger.current?.focus()}
           trigger={['click']}
           placement="topLeft"
-          menu={{ items: accountMenuItems(), style: { width: 200 } }}
+          menu={{ items: accountMenuItems(), style: { width: 200 }, onClick: consumeKey }}
         >
           {button}
         </Dropdown>

@@ -22,28 +22,27 @@ function DeleteControl({ page, t, name, pending, setPending }: DeleteControlProp
     })
   return (
     // biome-ignore lint/a11y: the handler only keeps clicks from the card
-    <div className="tovuDesktopSettingsDelete" onClick={keepFromCard}>
-      {pending ? (
-        <fieldset aria-label={t('confirmDeleteProfile')}>
+    <div
+      className="tovuDesktopSettingsDelete"
+      onClick={keepFromCard}
+      {...(pending && { role: 'group', 'aria-label': t('confirmDeleteProfile') })}
+    >
+      {pending && (
+        <>
           <small>{t('deleteProfileWarning')}</small>
           <button type="button" className="tovuDesktopSettingsButton" data-danger onClick={remove}>
             {t('confirmDeleteProfile')}
           </button>
-          <button
-            type="button"
-            className="tovuDesktopSettingsButton"
-            // biome-ignore lint/a11y/noAutofocus: it replaces the button that had the focus
-            autoFocus
-            onClick={() => setPending(undefined)}
-          >
-            {t('cancelDeleteProfile')}
-          </button>
-        </fieldset>
-      ) : (
-        <button type="button" className="tovuDesktopSettingsButton" onClick={() => setPending(name)}>
-          {t('deleteProfile')}
-        </button>
+        </>
       )}
+      {/* One button for asking and for cancelling, so that the focus stays on it. */}
+      <button
+        type="button"
+        className="tovuDesktopSettingsButton"
+        onClick={() => setPending(pending ? undefined : name)}
+      >
+        {t(pending ? 'cancelDeleteProfile' : 'deleteProfile')}
+      </button>
     </div>
   )
 }

@@ -27,6 +27,13 @@ test('manages profiles, notifications and the material through the Host', async 
     await card(typed.trim()).waitFor()
   }
   await card('old').getByRole('button').click()
+  // Each operation disables its control for a moment, which must not cost the keyboard its place.
+  const jobFailure = page.getByRole('switch', { name: en.jobFailure, disabled: false })
+  await jobFailure.focus()
+  for (const checked of [false, true]) {
+    await page.keyboard.press('Space')
+    await jobFailure.and(page.locator(`[aria-checked=${checked}]:focus`)).waitFor()
+  }
   await button(en.confirmDeleteProfile).click()
   await card('old').waitFor({ state: 'detached' })
   expect(host.runtime.requestRestart).not.toHaveBeenCalled()
@@ -39,6 +46,7 @@ test('manages profiles, notifications and the material through the Host', async 
   await page.getByRole('menuitem', { name: en.restartToRecovery }).click()
   for (const action of ['openTerminal', 'exportDiagnostics', 'requestRecoveryRestart'] as const)
     await eventually(() => host.runtime[action]).toHaveBeenCalledOnce()
+  await button(en.restartDesktop).and(page.locator(':enabled:focus')).waitFor()
 
   await page.getByRole('combobox').selectOption('mica')
   await page.getByText(en.restarting).waitFor()

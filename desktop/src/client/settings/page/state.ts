@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { useFocusKeeper } from '../../page/focus.ts'
 import type { DesktopSettingsView } from '../answers.ts'
 import type { DesktopSettingsApi } from '../api.ts'
 import { readDesktopSettingsUntilLanSettled } from '../network-access.ts'
@@ -34,6 +35,7 @@ export function useSettingsPage(api: DesktopSettingsApi) {
   const [bridgeStatus, setBridgeStatus] = useState<'idle' | 'saving' | 'failed' | 'saved'>('idle')
   const [restart, setRestart] = useState<RestartState>('none')
   const poll = useRef<AbortController>()
+  const keepFocus = useFocusKeeper(busy !== undefined)
 
   const finish = useCallback(
     (operation: BusyOperation) => setBusy((now) => (now === operation ? undefined : now)),
@@ -68,6 +70,7 @@ export function useSettingsPage(api: DesktopSettingsApi) {
 
   async function run(operation: BusyOperation, work: () => Promise<void>): Promise<void> {
     const forBridge = operation === 'select-fr'
+    keepFocus()
     setBusy(operation)
     setOperationFailed(false)
     setBridgeStatus(forBridge ? 'saving' : 'idle')

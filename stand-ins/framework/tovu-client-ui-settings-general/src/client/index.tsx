@@ -19,6 +19,8 @@ import { en, zh } from './texts.ts'
 type SettingsProps = SlotProps<'sidebar.settings'> &
   LocaleProps<'settings'> & { sections: Observable<readonly SlotEntry[]> }
 
+const takeFocus = (element: HTMLElement | null) => element?.focus()
+
 function Dialog({ sections, renderSlot, t, close }: SettingsProps & { close: () => void }) {
   const [shown, show] = useState<string | undefined>('general')
   useEscapeKey(close)
@@ -33,6 +35,7 @@ function Dialog({ sections, renderSlot, t, close }: SettingsProps & { close: () 
               key={id}
               type="button"
               className="tn_row"
+              ref={id === shown ? takeFocus : undefined}
               aria-current={id === shown}
               onClick={() => show(id)}
             >
