@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { appendFileSync, existsSync } from 'node:fs'
+import { appendFileSync, existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { extractFile } from '@electron/asar'
@@ -12,7 +12,7 @@ import { requireProgram } from '../desktop/testing/programs.ts'
 import { Machine, WEB_CLIENT } from './machine.ts'
 
 // The tests run on a finished build, and another one would change `lib` under the other tests.
-const PACKAGE_WITHOUT_BUILDING = manifest.scripts['package:dir'].replace('npm run build && ', '')
+const PACKAGE_WITHOUT_BUILDING = manifest.scripts['package:dir'].replace(/^.*npm run build && /, '')
 
 test.runIf(process.platform === 'linux')(
   'the application is packaged through every gate, and starts healthy from its archive',
@@ -39,6 +39,10 @@ test.runIf(process.platform === 'linux')(
     expect(existsSync(join(application, 'stand-in', 'extracted'))).toBe(true)
     const pnpm = extractFile(join(resources, 'app.asar'), 'node_modules/pnpm/dist/pnpm.mjs')
     expect(pnpm.includes('Number(pnpmConfig.minimumReleaseAge)'), 'pnpm is shipped with its patch').toBe(true)
+    // The packager's own rules would drop the packages that pnpm bundles, and with them its file cloning.
+    const cloning = 'node_modules/pnpm/dist/node_modules/@reflink'
+    expect(extractFile(join(resources, 'app.asar'), `${cloning}/reflink/package.json`)).not.toHaveLength(0)
+    expect(readdirSync(join(resources, 'app.asar.unpacked', cloning))).toContain('reflink-darwin-arm64')
 
     const environmentFile = join(resources, '.env.prod')
     expect(existsSync(environmentFile)).toBe(true)

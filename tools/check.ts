@@ -1,6 +1,8 @@
-import { basename, relative } from 'node:path'
-import { runCommand, runTool } from '../desktop/scripts/command.ts'
+import { basename, join, relative } from 'node:path'
+import { runChild, runCommand, runTool } from '../desktop/scripts/command.ts'
 import { sourceFiles, WORKSPACE_ROOT } from './workspace.ts'
+
+const CLOSURE_CHECK = join(WORKSPACE_ROOT, 'desktop/scripts/packaging/closure/verify-runtime-closure.ts')
 
 await runCommand(async () => {
   const projects = sourceFiles(WORKSPACE_ROOT).filter((path) =>
@@ -11,4 +13,5 @@ await runCommand(async () => {
     await runTool('typescript', 'tsc', ['--project', project])
   }
   await runTool('@biomejs/biome', 'biome', ['check', '--error-on-warnings', WORKSPACE_ROOT])
+  await runChild(process.execPath, [CLOSURE_CHECK])
 })

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { createRequire } from 'node:module'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { type ChildRunner, runChildSync } from '../command.ts'
 import { PACKAGE_ROOT, WORKSPACE_ROOT } from '../package-root.ts'
-import { packagerEntry, windowsCommandInterpreter } from '../packaging/packager.ts'
+import { resolveRuntimePackageRoot } from '../packaging/closure/installed-packages.ts'
+import { hasPackageGatePassed, packagerEntry, windowsCommandInterpreter } from '../packaging/packager.ts'
 import { LABEL_PATTERN, laboratoryRoot } from './layout.ts'
 import { WINDOWS_NSIS_AB_BUILDER_VERSION, type WindowsNsisAbSkipCheckSource } from './manifest.ts'
 
@@ -43,7 +43,7 @@ export function createWindowsNsisAbBuildOptions(
   const label = parseLabel(args)
   const unknown = args.find((arg) => arg !== SKIP_OPTION && !arg.startsWith(LABEL_OPTION))
   if (unknown !== undefined) throw new Error(`unknown argument: ${unknown}`)
-  const source = skipCheckSource(args.includes(SKIP_OPTION), env.TOVU_PACKAGE_CHECK_ALREADY_RAN === '1')
+  const source = skipCheckSource(args.includes(SKIP_OPTION), hasPackageGatePassed(env))
 
   return {
     platform: process.platform,
@@ -54,8 +54,8 @@ export function createWindowsNsisAbBuildOptions(
     desktopRoot: PACKAGE_ROOT,
     outputRoot: join(laboratoryRoot(PACKAGE_ROOT), label),
     builderCli: packagerEntry(),
-    packagerRoot: packageFolder(PACKAGER_PACKAGE, import.meta.filename),
-    packagerLibraryRoot: packageFolder(PACKAGER_LIBRARY_PACKAGE, import.meta.filename),
+    packagerRoot: resolveRuntimePackageRoot(PACKAGER_PACKAGE),
+    packagerLibraryRoot: resolveRuntimePackageRoot(PACKAGER_LIBRARY_PACKAGE),
     packagerPatch: join(
       WORKSPACE_ROOT,
       'patches',
@@ -71,11 +71,6 @@ export function createWindowsNsisAbBuildOptions(
     run: runChildSync,
     log: console.log,
   }
-}
-
-/** The folder in which a module at `importer` finds the package. */
-export function packageFolder(name: string, importer: string): string {
-  return dirname(createRequire(importer).resolve(`${name}/package.json`))
 }
 
 function parseLabel(args: readonly string[]): string {

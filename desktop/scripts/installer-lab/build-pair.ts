@@ -6,7 +6,7 @@ import { runCommand } from '../command.ts'
 import { assertPortableExecutable } from '../packaging/artifacts/portable-executable.ts'
 import { readPackageVersion, WINDOWS_INSTALLER_FILE } from '../packaging/artifacts/windows-artifacts.ts'
 import { withoutSigningCredentials } from '../packaging/environment.ts'
-import { runWindowsPackageGate } from '../packaging/package-windows.ts'
+import { runWindowsPackageGate, UNSIGNED_X64_ARGUMENTS } from '../packaging/package-windows.ts'
 import { assertSupportedNode } from '../packaging/packager.ts'
 import {
   createWindowsNsisAbBuildOptions,
@@ -37,12 +37,6 @@ import { NSIS_AB_HOOK_MODULE, NSIS_AB_HOOK_TOKEN_ENV, withHookAuthorization } fr
 import { type Builder, prepareStagedBuilder } from './staged-builder.ts'
 
 type Options = WindowsNsisAbBuildOptions
-
-const UNSIGNED_X64_ARGUMENTS = [
-  ...['--x64', '--publish', 'never'],
-  '--config.win.signExecutable=false',
-  '--config.npmRebuild=false',
-]
 
 export function buildWindowsNsisAb(options: Options): WindowsNsisAbManifest {
   const { outputRoot, log } = options

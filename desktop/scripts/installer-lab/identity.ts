@@ -1,9 +1,10 @@
 // Content identities. Only paths, kinds, sizes and contents count, so that a folder on the build
 // machine and its installed copy on another have the same one.
 import { createHash } from 'node:crypto'
-import { closeSync, lstatSync, openSync, readdirSync, readlinkSync, readSync } from 'node:fs'
-import { dirname, join, relative, resolve, sep } from 'node:path'
+import { closeSync, lstatSync, openSync, readlinkSync, readSync } from 'node:fs'
+import { dirname, relative, resolve, sep } from 'node:path'
 import { sha256 } from '../../src/base/sha256.ts'
+import { listFiles } from '../packaging/file-tree.ts'
 
 export interface WindowsNsisAbArtifactIdentity {
   readonly path: string
@@ -24,9 +25,6 @@ export interface WindowsNsisAbTreeIdentity {
 }
 
 const READ_SIZE = 1024 * 1024
-
-/** The order is part of the digest, so it is English whatever the machine's language. */
-export const compareTreePaths = new Intl.Collator('en').compare
 
 export function identifyWindowsNsisAbFile(path: string, root = dirname(path)): WindowsNsisAbArtifactIdentity {
   const stats = lstatSync(path)
@@ -51,8 +49,8 @@ export function identifyWindowsNsisAbTree(
   exclusions: readonly string[] = [],
 ): WindowsNsisAbTreeIdentity {
   const excluded = new Set(exclusions.map(normalizeWindowsNsisAbRelativePath))
-  const files = [...identifyEntries(resolve(root), '', excluded)]
-  return identifyListing(files.sort((a, b) => compareTreePaths(a.path, b.path)))
+  const paths = listFiles(root).filter((path) => !excluded.has(path))
+  return identifyListing(paths.map((path) => identifyEntry(resolve(root, path), path)))
 }
 
 /** The identity of the tree that holds these entries, which are already in order. */
@@ -62,23 +60,13 @@ export function identifyListing(files: readonly WindowsNsisAbFileIdentity[]): Wi
   return { treeSha256: sha256(lines.join('')), fileCount: files.length, totalBytes, files }
 }
 
-function* identifyEntries(
-  folder: string,
-  prefix: string,
-  excluded: ReadonlySet<string>,
-): Generator<WindowsNsisAbFileIdentity> {
-  for (const name of readdirSync(folder)) {
-    const [absolute, path] = [join(folder, name), prefix + name]
-    const stats = lstatSync(absolute)
-    if (stats.isDirectory()) yield* identifyEntries(absolute, `${path}/`, excluded)
-    else if (excluded.has(path)) continue
-    else if (stats.isFile()) yield { path, kind: 'file', size: stats.size, sha256: hashFile(absolute) }
-    else if (stats.isSymbolicLink()) yield identifyLink(path, readlinkSync(absolute))
-    else throw new Error(`NSIS A/B input contains an unsupported filesystem entry: ${absolute}`)
+function identifyEntry(absolute: string, path: string): WindowsNsisAbFileIdentity {
+  const stats = lstatSync(absolute)
+  if (stats.isFile()) return { path, kind: 'file', size: stats.size, sha256: hashFile(absolute) }
+  if (!stats.isSymbolicLink()) {
+    throw new Error(`NSIS A/B input contains an unsupported filesystem entry: ${absolute}`)
   }
-}
-
-function identifyLink(path: string, target: string): WindowsNsisAbFileIdentity {
+  const target = readlinkSync(absolute)
   return { path, kind: 'symlink', size: Buffer.byteLength(target), sha256: sha256(target) }
 }
 

@@ -1,8 +1,9 @@
 // A packager run that only wraps a prepackaged application has no application of its own for the fuse
 // gate to examine, and its command line cannot set a hook to nothing. This hook takes the gate's place,
 // once, and only for a run that the A/B build has authorized, so it cannot take a release past the gate.
-import { existsSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { readJsonFile } from '../../src/base/json-file.ts'
 import { isOneOf, isRecord } from '../../src/contracts/records.ts'
 import { PACKAGE_ROOT } from '../package-root.ts'
 import { ARCHIVE_PATH, LABEL_PATTERN, laboratoryRoot, SHARED_APPLICATION } from './layout.ts'
@@ -88,7 +89,7 @@ export default function verifyNsisAbPrepackagedBuild(
 
 function readAuthorization(path: string): unknown {
   try {
-    return JSON.parse(readFileSync(path, 'utf8'))
+    return readJsonFile(path)
   } catch (cause) {
     throw refusal('is missing or unreadable', { cause })
   }

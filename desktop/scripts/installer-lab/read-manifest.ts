@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs'
+import { readJsonFile } from '../../src/base/json-file.ts'
 import { isOneOf, isRecord } from '../../src/contracts/records.ts'
+import { inEnglishOrder } from '../packaging/file-tree.ts'
 import {
-  compareTreePaths,
   identifyListing,
   normalizeWindowsNsisAbRelativePath,
   type WindowsNsisAbFileIdentity,
@@ -24,7 +24,7 @@ interface Section {
 
 /** Fails with the first broken rule. The manifest proves its own consistency; the disk is not consulted. */
 export function readWindowsNsisAbManifest(path: string): WindowsNsisAbManifest {
-  const value: unknown = JSON.parse(readFileSync(path, 'utf8'))
+  const value = readJsonFile(path)
   assertManifest(value, path)
   return value
 }
@@ -96,7 +96,7 @@ function checkTree(tree: Section): void {
   for (const [index, value] of listed.entries()) {
     const file = treeEntry(section(value, `${tree.label}.files[${index}]`))
     const previous = files.at(-1)
-    if (previous && compareTreePaths(previous.path, file.path) >= 0) {
+    if (previous && inEnglishOrder(previous.path, file.path) >= 0) {
       throw broken(tree, 'files', 'must be uniquely sorted by path')
     }
     files.push(file)

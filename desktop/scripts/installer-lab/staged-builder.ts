@@ -3,10 +3,10 @@
 import { cpSync, readFileSync, realpathSync } from 'node:fs'
 import { delimiter, join, relative } from 'node:path'
 import { INSTALLED_PACKAGES_FOLDER } from '../../src/base/application-archive.ts'
+import { resolveRuntimePackageRoot } from '../packaging/closure/installed-packages.ts'
 import {
   PACKAGER_LIBRARY_PACKAGE,
   PACKAGER_PACKAGE,
-  packageFolder,
   type WindowsNsisAbBuildOptions,
 } from './build-options.ts'
 import { identifyWindowsNsisAbFile } from './identity.ts'
@@ -72,7 +72,7 @@ export function assertIsolatedPackagerLibraryResolution(
   platform: NodeJS.Platform,
 ): string {
   const expected = realpathSync(library)
-  const received = realpathSync(packageFolder(PACKAGER_LIBRARY_PACKAGE, cli))
+  const received = realpathSync(resolveRuntimePackageRoot(PACKAGER_LIBRARY_PACKAGE, cli))
   const comparable = (path: string) => (platform === 'win32' ? path.toLocaleLowerCase('en-US') : path)
   if (comparable(received) === comparable(expected)) return received
   throw new Error(

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { runChildSync } from '../command.ts'
+import { installDistribution } from './distribution.ts'
 import { withoutMacReleaseSecrets, withoutWindowsSigningSecrets } from './environment.ts'
 import { packageDirectory } from './package-dir.ts'
 import { packageMacSmoke } from './package-mac-smoke.ts'
@@ -135,6 +136,13 @@ test('the directory build packages the named distribution without credentials, a
 
   expect(build).toThrow('directory build exited with 7')
   expect(calls).toEqual([['--config.electronDist=/custom', { ...UNSIGNED, ...settings }]])
+})
+
+test("the directory build installs Electron's distribution first, unless another one is named", () => {
+  const { options, steps } = machine('linux')
+  installDistribution({ ...INHERITED, ELECTRON_OVERRIDE_DIST_PATH: '/custom' }, options.run)
+  installDistribution(INHERITED, options.run)
+  expect(steps).toEqual([[expect.stringMatching(/electron.install\.js$/), expect.any(String), ORDINARY]])
 })
 
 test('variable names are matched as their platform matches them', () => {

@@ -1,7 +1,7 @@
 // Packages the built application, unsigned and unpacked, for the platform that this runs on.
 import { type SpawnSyncOptions, spawnSync } from 'node:child_process'
 import { PACKAGE_ROOT } from '../package-root.ts'
-import { distributionFolder } from './distribution.ts'
+import { distributionFolder, installDistribution } from './distribution.ts'
 import { unsignedDirectoryBuildEnvironment } from './environment.ts'
 import { packagerEntry } from './packager.ts'
 
@@ -52,4 +52,7 @@ export function packageDirectory(options: PackageDirectoryOptions = {}): void {
   if (status !== 0) throw new Error(`the electron-builder directory build exited with ${status}`)
 }
 
-if (import.meta.main) packageDirectory()
+if (import.meta.main) {
+  installDistribution(process.env)
+  packageDirectory()
+}

@@ -1,9 +1,9 @@
 // Builds an unsigned universal disk image, which exercises the macOS packaging without signing material.
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { runCommand } from '../command.ts'
+import { MAC_SMOKE_FOLDER } from './artifacts/verify-mac-smoke.ts'
 import { unsignedDirectoryBuildEnvironment, withoutSigningCredentials } from './environment.ts'
-import { prepareMacPackageRuntime } from './native/mac-universal.ts'
+import { type MacImageSteps, macImageArguments, macImageSteps } from './mac-image.ts'
 import {
   assertSupportedNode,
   hasPackageGatePassed,
@@ -12,21 +12,14 @@ import {
   runningHost,
 } from './packager.ts'
 
-export interface MacSmokePackageOptions extends PackagingHost {
-  readonly outputDir: string
-  readonly resetOutput: () => void
-  readonly prepareRuntime: () => void
+export interface MacSmokePackageOptions extends PackagingHost, MacImageSteps {
   readonly verifier: string
 }
 
 function createMacSmokePackageOptions(): MacSmokePackageOptions {
-  const host = runningHost()
-  const outputDir = join(host.desktopRoot, 'dist', 'mac-smoke')
   return {
-    ...host,
-    outputDir,
-    resetOutput: () => rmSync(outputDir, { recursive: true, force: true }),
-    prepareRuntime: () => prepareMacPackageRuntime(host.desktopRoot),
+    ...runningHost(),
+    ...macImageSteps(MAC_SMOKE_FOLDER),
     verifier: join(import.meta.dirname, 'artifacts', 'verify-mac-smoke.ts'),
   }
 }
@@ -46,14 +39,13 @@ export function packageMacSmoke(options = createMacSmokePackageOptions()): void 
 
   options.resetOutput()
   options.prepareRuntime()
-  const target = ['--mac', 'dmg', '--universal', '--publish', 'never']
-  const settings = [
-    '--config.mac.notarize=false',
-    '--config.npmRebuild=false',
-    `--config.directories.output=${outputDir}`,
-  ]
-  const packagerEnv = unsignedDirectoryBuildEnvironment(env)
-  run(nodeExecutable, [options.packagerEntry, ...target, ...settings], desktopRoot, packagerEnv)
+  const request = macImageArguments(outputDir, ['--config.mac.notarize=false'])
+  run(
+    nodeExecutable,
+    [options.packagerEntry, ...request],
+    desktopRoot,
+    unsignedDirectoryBuildEnvironment(env),
+  )
   run(nodeExecutable, [options.verifier, outputDir], desktopRoot, gateEnv)
 }
 

@@ -12,6 +12,12 @@ import {
   windowsCommandInterpreter,
 } from './packager.ts'
 
+export const UNSIGNED_X64_ARGUMENTS: readonly string[] = [
+  ...['--x64', '--publish', 'never'],
+  '--config.win.signExecutable=false',
+  '--config.npmRebuild=false',
+]
+
 export interface WindowsPackageOptions extends PackagingHost {
   readonly commandShell: string
   readonly prepareRuntime: () => void
@@ -56,10 +62,13 @@ export function packageWindowsArtifact(
   else runWindowsPackageGate(options, gateEnv)
 
   options.prepareRuntime()
-  const request = ['--win', target, '--x64', '--publish', 'never']
-  const settings = ['--config.win.signExecutable=false', '--config.npmRebuild=false']
-  const packagerEnv = unsignedDirectoryBuildEnvironment(env)
-  run(nodeExecutable, [options.packagerEntry, ...request, ...settings], desktopRoot, packagerEnv)
+  const request = ['--win', target, ...UNSIGNED_X64_ARGUMENTS]
+  run(
+    nodeExecutable,
+    [options.packagerEntry, ...request],
+    desktopRoot,
+    unsignedDirectoryBuildEnvironment(env),
+  )
   run(nodeExecutable, [options.verifier], desktopRoot, gateEnv)
 }
 

@@ -1,9 +1,13 @@
 import { mkdtempSync, readdirSync, rmdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
-import { APPLICATION_ARCHIVE, UNPACKED_ARCHIVE } from '../../../src/base/application-archive.ts'
 import { DESKTOP_PRODUCT_NAME } from '../../../src/base/identity.ts'
 import { runChildSync } from '../../command.ts'
+import {
+  resolvePackagedArchivePath,
+  resolvePackagedExecutablePath,
+  resolvePackagedUnpackedRoot,
+} from '../gates/layout.ts'
 import { type MacUniversalNativeEntry, macUniversalNativeEntries } from '../native/inventory.ts'
 
 export interface DiskImageOptions {
@@ -37,15 +41,15 @@ export function diskImageOptions(distDir: string, mountPrefix: string): DiskImag
   }
 }
 
-export function bundleLayout(appPath: string, productName: string) {
-  const contents = join(appPath, 'Contents')
+function bundleLayout(mountPoint: string, productFilename: string) {
+  const context = { appOutDir: mountPoint, targetPlatform: 'darwin', packager: { productFilename } }
+  const appPath = join(mountPoint, `${productFilename}.app`)
   return {
     appPath,
-    infoPlist: join(contents, 'Info.plist'),
-    executableFolder: join(contents, 'MacOS'),
-    executable: join(contents, 'MacOS', productName),
-    archive: join(contents, 'Resources', APPLICATION_ARCHIVE),
-    unpackedRoot: join(contents, 'Resources', UNPACKED_ARCHIVE),
+    infoPlist: join(appPath, 'Contents', 'Info.plist'),
+    executable: resolvePackagedExecutablePath(context),
+    archive: resolvePackagedArchivePath(context),
+    unpackedRoot: resolvePackagedUnpackedRoot(context),
   }
 }
 
@@ -80,10 +84,10 @@ export function verifyDiskImage(
   }
 
   const mountPoint = options.makeMountPoint()
-  const appPath = join(mountPoint, `${productName}.app`)
+  const bundle = bundleLayout(mountPoint, productName)
   const attach = ['attach', dmgPath, '-mountpoint', mountPoint, '-nobrowse', '-readonly']
   if (succeeds(() => run('hdiutil', attach))) {
-    succeeds(() => verify(bundleLayout(appPath, productName)))
+    succeeds(() => verify(bundle))
     succeeds(() => run('hdiutil', ['detach', mountPoint]))
   }
   succeeds(() => options.removeMountPoint(mountPoint))
@@ -91,5 +95,5 @@ export function verifyDiskImage(
   if (failures.length > 0) {
     throw new AggregateError(failures, `failed to verify ${names.image} ${basename(dmgPath)}`)
   }
-  return { appPath, dmgPath }
+  return { appPath: bundle.appPath, dmgPath }
 }

@@ -1,5 +1,5 @@
 import { existsSync, statSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { errorMessage } from '../../../src/contracts/errors.ts'
 import { runCommand } from '../../command.ts'
 import { PACKAGE_ROOT } from '../../package-root.ts'
@@ -13,6 +13,8 @@ import {
   verifyDiskImage,
 } from './disk-image.ts'
 
+export const MAC_SMOKE_FOLDER = join(PACKAGE_ROOT, 'dist', 'mac-smoke')
+
 interface FileFacts {
   readonly size: number
   readonly isFile: boolean
@@ -24,9 +26,7 @@ export interface MacSmokeVerificationOptions extends DiskImageOptions {
   readonly stat: (path: string) => FileFacts
 }
 
-export function macSmokeVerificationOptions(
-  distDir = join(PACKAGE_ROOT, 'dist', 'mac-smoke'),
-): MacSmokeVerificationOptions {
+export function macSmokeVerificationOptions(distDir = MAC_SMOKE_FOLDER): MacSmokeVerificationOptions {
   return {
     ...diskImageOptions(resolve(distDir), 'tovu-desktop-dmg-smoke-'),
     exists: existsSync,
@@ -48,7 +48,8 @@ export function verifyMacSmoke(options = macSmokeVerificationOptions(process.arg
 
 function verifyApplication(options: MacSmokeVerificationOptions, bundle: BundleLayout): void {
   const { exists, stat, run } = options
-  const { infoPlist, executableFolder, executable, archive } = bundle
+  const { infoPlist, executable, archive } = bundle
+  const executableFolder = dirname(executable)
   check(exists(infoPlist), `packaged application is missing ${infoPlist}`)
   run('plutil', ['-lint', infoPlist])
 

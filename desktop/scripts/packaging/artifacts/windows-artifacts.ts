@@ -1,8 +1,6 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { DESKTOP_EXECUTABLE_NAME } from '../../../src/base/identity.ts'
-import { isRecord } from '../../../src/contracts/records.ts'
 import { PACKAGE_ROOT } from '../../package-root.ts'
+import { packageVersion } from '../closure/installed-packages.ts'
 
 // No name carries the version: the release storage keeps each version in a folder of its own.
 export const WINDOWS_EXECUTABLE_FILE = `${DESKTOP_EXECUTABLE_NAME}.exe`
@@ -20,9 +18,5 @@ export function windowsVerificationOptions(): WindowsVerificationOptions {
 }
 
 export function readPackageVersion(root: string): string {
-  const manifest: unknown = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
-  if (isRecord(manifest) && typeof manifest.version === 'string' && manifest.version !== '') {
-    return manifest.version
-  }
-  throw new Error(`desktop package at ${root} has no valid version`)
+  return packageVersion(root, `desktop package at ${root} has no valid version`)
 }

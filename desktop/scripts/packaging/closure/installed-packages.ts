@@ -1,7 +1,8 @@
-import { readFileSync, realpathSync } from 'node:fs'
+import { realpathSync } from 'node:fs'
 import { findPackageJSON } from 'node:module'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { readJsonFile } from '../../../src/base/json-file.ts'
 import { desktopError, errorCode } from '../../../src/contracts/errors.ts'
 import { isRecord } from '../../../src/contracts/records.ts'
 import { packagedDependencyPath } from '../../../src/profiles/resolution/packaged-runtime-path.ts'
@@ -18,15 +19,16 @@ export interface InstalledPackage {
 export const DESKTOP_MANIFEST_PATH = join(PACKAGE_ROOT, 'package.json')
 
 export function readManifest(path: string): Manifest {
-  const manifest: unknown = JSON.parse(readFileSync(path, 'utf8'))
+  const manifest = readJsonFile(path)
   if (!isRecord(manifest)) throw new Error(`${path} is not a package manifest`)
   return manifest
 }
 
-export function packageVersion(packageRoot: string): string {
+/** `failure` replaces the message for a manifest without one. */
+export function packageVersion(packageRoot: string, failure?: string): string {
   const path = join(packageRoot, 'package.json')
   const { version } = readManifest(path)
-  if (typeof version !== 'string' || version === '') throw new Error(`${path} has no version`)
+  if (typeof version !== 'string' || version === '') throw new Error(failure ?? `${path} has no version`)
   return version
 }
 
@@ -48,9 +50,10 @@ export function isNotInstalled(cause: unknown): boolean {
   return errorCode(cause)?.endsWith('MODULE_NOT_FOUND') === true
 }
 
-export function resolveRuntimePackageRoot(name: string, ownerManifestPath = DESKTOP_MANIFEST_PATH): string {
+/** The folder in which the file at `importer` finds the package. */
+export function resolveRuntimePackageRoot(name: string, importer = DESKTOP_MANIFEST_PATH): string {
   try {
-    return packagedDependencyPath(pathToFileURL(ownerManifestPath).href, name)
+    return packagedDependencyPath(pathToFileURL(importer).href, name)
   } catch (cause) {
     throw desktopError(`cannot locate package root for ${name}`, { cause })
   }

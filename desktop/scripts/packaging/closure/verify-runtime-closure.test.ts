@@ -5,7 +5,8 @@ import { temporaryFolder } from '../../../testing/files.ts'
 import { dependencyClosure, loadInstalledPackage, resolveRuntimePackageRoot } from './installed-packages.ts'
 import { verifyRuntimeClosure } from './verify-runtime-closure.ts'
 
-const [A, B, C, PEER] = ['@tarnel-ai/a', '@tarnel-ai/b', '@tarnel-ai/c', '@tarnel-ai/peer'] as const
+const [A, B, C, D] = ['@tarnel-ai/a', '@tarnel-ai/b', '@tarnel-ai/c', '@tarnel-ai/d'] as const
+const PEER = '@tarnel-ai/peer'
 const on = (...names: string[]) => Object.fromEntries(names.map((name) => [name, '*']))
 
 /** The packages hide their manifests, as many real ones do. */
@@ -45,6 +46,17 @@ test('an optional package may be absent until another one requires it', async ()
   await expect(install([A, B], requiredLater).verify()).rejects.toMatchObject({
     code: 'ERR_MODULE_NOT_FOUND',
   })
+})
+
+test('a chain ends where an optional package is required back by its own dependency', async () => {
+  const packages = {
+    [A]: { optionalDependencies: on(B) },
+    [B]: { dependencies: on(C) },
+    [C]: { dependencies: on(B, D) },
+    [D]: { peerDependencies: on(PEER) },
+  }
+  const { failures } = await install([A], packages).verify()
+  expect(failures).toEqual([expect.stringContaining(`${B} -> ${C} -> ${D} -> ${PEER}`)])
 })
 
 test('the closure names the packages of other platforms, and no development tool', () => {

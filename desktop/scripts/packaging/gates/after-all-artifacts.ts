@@ -3,9 +3,9 @@ import { FuseState, FuseV1Options, getCurrentFuseWire } from '@electron/fuses'
 import { desktopError } from '../../../src/contracts/errors.ts'
 import { type PackagedScriptSmoke, smokePackagedScriptRuntime } from '../smokes/command-smoke.ts'
 import { type PackagedHostSmoke, smokePackagedHostChild } from '../smokes/host-smoke.ts'
-import { refuseAny } from './archive-index.ts'
 import { type ArtifactBuildResult, resolveFinalPackagedRuntimeContexts } from './final-contexts.ts'
 import { resolvePackagedExecutablePath } from './layout.ts'
+import { refuseAny } from './refuse-any.ts'
 
 export type ExecutableFuseReader = (executable: string) => Promise<Partial<Record<FuseV1Options, FuseState>>>
 

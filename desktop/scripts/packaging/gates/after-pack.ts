@@ -6,13 +6,14 @@ import { desktopError } from '../../../src/contracts/errors.ts'
 import { PACKAGE_ROOT } from '../../package-root.ts'
 import { distributionAbi } from '../distribution.ts'
 import { FORBIDDEN_MACOS_UNIVERSAL_ENTRIES } from '../native/inventory.ts'
-import { type ArchiveHeaderReader, refuseAny, verifyPackagedArchive } from './archive-index.ts'
+import { type ArchiveHeaderReader, verifyPackagedArchive } from './archive-index.ts'
 import {
   ARCH,
   type PackagedRuntimeContext,
   resolvePackagedArchivePath,
   resolvePackagedUnpackedRoot,
 } from './layout.ts'
+import { refuseAny } from './refuse-any.ts'
 import {
   listDesktopRuntimeEntries,
   REQUIRED_DEPLOYMENT_PRESET_ENTRIES,

@@ -2,6 +2,7 @@
 import { getRawHeader } from '@electron/asar'
 import { desktopError } from '../../../src/contracts/errors.ts'
 import { isRecord } from '../../../src/contracts/records.ts'
+import { refuseAny } from './refuse-any.ts'
 
 export interface RawArchiveHeader {
   readonly header: unknown
@@ -70,9 +71,4 @@ export function verifyPackagedArchive(
     `packaged runtime at ${archivePath} is missing required archive entries`,
   )
   return index
-}
-
-/** Fails with the complaint and the offending entries, if there are any. */
-export function refuseAny(entries: readonly string[], complaint: string, suffix = ''): void {
-  if (entries.length > 0) throw desktopError(`${complaint}: ${entries.join(', ')}${suffix}`)
 }

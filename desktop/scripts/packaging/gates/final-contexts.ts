@@ -3,13 +3,13 @@ import { join } from 'node:path'
 import DESKTOP_MANIFEST from '../../../package.json' with { type: 'json' }
 import { desktopError } from '../../../src/contracts/errors.ts'
 import { isOneOf } from '../../../src/contracts/records.ts'
+import { inEnglishOrder } from '../file-tree.ts'
 import { archName, type PackagedRuntimeContext, resolvePackagedExecutablePath } from './layout.ts'
 import {
   type PlatformConfiguration,
   requestedArchitectures,
   requireArchCode,
 } from './requested-architectures.ts'
-import { inEnglishOrder } from './unpacked-inventory.ts'
 
 const PLATFORM_KEYS = ['linux', 'mac', 'win'] as const
 const TARGET_PLATFORMS = { linux: 'linux', mac: 'darwin', win: 'win32' }

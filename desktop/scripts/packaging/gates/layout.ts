@@ -1,6 +1,6 @@
 // Where the parts of a packaged application lie.
 import { join } from 'node:path'
-import { APPLICATION_ARCHIVE } from '../../../src/base/application-archive.ts'
+import { APPLICATION_ARCHIVE, UNPACKED_ARCHIVE } from '../../../src/base/application-archive.ts'
 import { desktopError } from '../../../src/contracts/errors.ts'
 
 /** The packager's architecture codes. */
@@ -37,7 +37,7 @@ export function resolvePackagedArchivePath(context: PackagedRuntimeContext): str
 }
 
 export function resolvePackagedUnpackedRoot(context: PackagedRuntimeContext): string {
-  return `${resolvePackagedArchivePath(context)}.unpacked`
+  return join(layoutOf(context).resources, UNPACKED_ARCHIVE)
 }
 
 function layoutOf({ appOutDir, targetPlatform, packager }: PackagedRuntimeContext) {

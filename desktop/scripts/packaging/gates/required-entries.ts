@@ -6,6 +6,7 @@ import {
   packageVersion,
   resolveRuntimePackageRoot,
 } from '../closure/installed-packages.ts'
+import { listFiles } from '../file-tree.ts'
 import {
   fileLockEntry,
   installedPath,
@@ -14,7 +15,6 @@ import {
   REQUIRED_WINDOWS_X64_TERMINAL_ENTRIES,
 } from '../native/inventory.ts'
 import { ARCH, type PackagedRuntimeContext } from './layout.ts'
-import { listFiles } from './unpacked-inventory.ts'
 
 const TOVU_ROOT = resolveRuntimePackageRoot('@tarnel-ai/tovu')
 

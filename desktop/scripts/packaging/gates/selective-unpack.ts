@@ -8,7 +8,8 @@ import {
   owningPackage,
   TERMINAL_ADDON,
 } from '../native/inventory.ts'
-import { normalizeArchiveEntry, type PackagedArchiveIndex, refuseAny } from './archive-index.ts'
+import { normalizeArchiveEntry, type PackagedArchiveIndex } from './archive-index.ts'
+import { refuseAny } from './refuse-any.ts'
 import {
   REQUIRED_AGENT_PRESET_RUNTIME_ENTRIES,
   REQUIRED_DEPLOYMENT_PRESET_ENTRIES,

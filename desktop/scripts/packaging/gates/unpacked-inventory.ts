@@ -1,8 +1,9 @@
 // The physical files beside the archive, counted by the package that brings them.
-import { lstatSync, readdirSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { DESKTOP_PACKAGE_NAME } from '../../../src/base/identity.ts'
 import { desktopError } from '../../../src/contracts/errors.ts'
+import { inEnglishOrder, listFiles } from '../file-tree.ts'
 import { installedPath, owningPackage } from '../native/inventory.ts'
 
 export interface UnpackedRuntimeFile {
@@ -20,21 +21,6 @@ export interface UnpackedRuntimeSummary {
   readonly files: number
   readonly bytes: number
   readonly groups: readonly UnpackedRuntimeGroup[]
-}
-
-export const inEnglishOrder = new Intl.Collator('en').compare
-
-/** Every file and link below the folder, by slash-separated paths. No link is followed. */
-export function listFiles(root: string): string[] {
-  const files: string[] = []
-  const folders = ['']
-  for (const folder of folders) {
-    for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
-      if (entry.isDirectory()) folders.push(`${folder}${entry.name}/`)
-      else files.push(folder + entry.name)
-    }
-  }
-  return files.sort(inEnglishOrder)
 }
 
 export function listUnpackedRuntimeFiles(unpackedRoot: string): UnpackedRuntimeFile[] {

@@ -25,6 +25,7 @@ function release(env: NodeJS.ProcessEnv, overrides: Partial<MacReleaseOptions> =
     platform: 'darwin',
     desktopRoot: '/repo/desktop',
     outputDir: '/out',
+    cleanBuild: () => steps.push(['clean']),
     resetOutput: () => steps.push(['reset']),
     prepareRuntime: () => steps.push(['prepare']),
     log: (line) => steps.push([line]),
@@ -45,6 +46,7 @@ test('shows the credentials of either platform to the packager alone', () => {
   expect(steps).toEqual([
     ['list', ORDINARY],
     [`macOS release preflight passed: ${IDENTITY}; signing via keychain; notarization via apple-id`],
+    ['clean'],
     ['/repo: npm run check', ORDINARY],
     ['reset'],
     ['prepare'],

@@ -1,26 +1,27 @@
 import { rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type ChildRunner, runChildSync, runCommand } from '../../command.ts'
-import { PACKAGE_ROOT } from '../../package-root.ts'
+import { OUTPUT_ROOT, PACKAGE_ROOT } from '../../package-root.ts'
 import { packagerEnvironment, withoutSigningCredentials } from '../environment.ts'
-import { prepareMacPackageRuntime } from '../native/mac-universal.ts'
+import { type MacImageSteps, macImageArguments, macImageSteps } from '../mac-image.ts'
 import { adaptMacReleaseEnvironment } from './credentials.ts'
 import { assertMacReleaseReady, describePreflight, listCodeSigningIdentities } from './preflight.ts'
 import { MAC_RELEASE_FOLDER } from './verify-mac-release.ts'
 
-export interface MacReleaseOptions {
+export interface MacReleaseOptions extends MacImageSteps {
   readonly env: NodeJS.ProcessEnv
   readonly platform: NodeJS.Platform
   readonly desktopRoot: string
-  readonly outputDir: string
-  readonly resetOutput: () => void
+  readonly cleanBuild: () => void
   readonly listCodeSigningIdentities: (env: NodeJS.ProcessEnv) => string
   readonly run: ChildRunner
   readonly log: (line: string) => void
-  readonly prepareRuntime: () => void
 }
 
 const VERIFIER = join(import.meta.dirname, 'verify-mac-release.ts')
+// With the credentials at hand, npm must run the installed packager and never fetch another.
+const INSTALLED_PACKAGER = ['exec', '--no', '--', 'electron-builder']
+const SIGNED = ['--config.forceCodeSigning=true', '--config.mac.notarize=true']
 
 /** Builds the signed and notarized universal disk image. Only the packager ever sees a credential. */
 export function releaseMac(options: MacReleaseOptions = runningReleaseOptions()): void {
@@ -34,23 +35,14 @@ export function releaseMac(options: MacReleaseOptions = runningReleaseOptions())
   })
   options.log(describePreflight(ready))
 
+  // A build leaves the chunks of earlier ones in `lib`, and they would be shipped. The check builds afresh.
+  options.cleanBuild()
   run('npm', ['run', 'check'], dirname(desktopRoot), buildEnv)
   options.resetOutput()
   options.prepareRuntime()
-  run('npm', packagerArguments(outputDir), desktopRoot, packagerEnvironment(releaseEnv))
+  const request = macImageArguments(outputDir, SIGNED)
+  run('npm', [...INSTALLED_PACKAGER, ...request], desktopRoot, packagerEnvironment(releaseEnv))
   run(process.execPath, [VERIFIER, outputDir], desktopRoot, buildEnv)
-}
-
-function packagerArguments(outputDir: string): string[] {
-  return [
-    // With the credentials at hand, npm must run the installed packager and never fetch another.
-    ...['exec', '--no', '--', 'electron-builder'],
-    ...['--mac', 'dmg', '--universal', '--publish', 'never'],
-    '--config.forceCodeSigning=true',
-    '--config.mac.notarize=true',
-    '--config.npmRebuild=false',
-    `--config.directories.output=${outputDir}`,
-  ]
 }
 
 function runningReleaseOptions(): MacReleaseOptions {
@@ -58,12 +50,11 @@ function runningReleaseOptions(): MacReleaseOptions {
     env: process.env,
     platform: process.platform,
     desktopRoot: PACKAGE_ROOT,
-    outputDir: MAC_RELEASE_FOLDER,
-    resetOutput: () => rmSync(MAC_RELEASE_FOLDER, { recursive: true, force: true }),
+    cleanBuild: () => rmSync(OUTPUT_ROOT, { recursive: true, force: true }),
     listCodeSigningIdentities,
     run: runChildSync,
     log: console.log,
-    prepareRuntime: () => prepareMacPackageRuntime(PACKAGE_ROOT),
+    ...macImageSteps(MAC_RELEASE_FOLDER),
   }
 }
 

@@ -1,0 +1,6 @@
+import { readFileSync } from 'node:fs'
+
+/** For manifests and the like. The launcher's own state is read with `readStateFile`, which trusts less. */
+export function readJsonFile(path: string): unknown {
+  return JSON.parse(readFileSync(path, 'utf8'))
+}
