@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { type Shell, startShell, type WindowState } from 'stand-in-shell/client'
 import { expect, onTestFinished, type TestContext } from 'vitest'
+import { DESKTOP_DATA_DIRECTORY_NAME } from '../desktop/src/base/identity.ts'
 import { outputPath } from '../desktop/src/base/package-paths.ts'
 import { attempt } from '../desktop/src/contracts/attempt.ts'
 import { temporaryFolder } from '../desktop/testing/files.ts'
@@ -33,7 +34,7 @@ export interface MachineOptions {
 export class Machine {
   readonly home = temporaryFolder()
   readonly tovuHome = join(this.home, 'tovu')
-  readonly userData = join(this.home, '.config', 'CalvexAgent')
+  readonly userData = join(this.home, '.config', DESKTOP_DATA_DIRECTORY_NAME)
   readonly #env: NodeJS.ProcessEnv
   readonly #application: { main: string } | { executable: string }
   readonly #seenRuns = new Set<string>()

@@ -10,11 +10,12 @@ const COPIED = [
   'metadata',
   'desktop/{package.json,build}',
   'desktop/scripts/{branding,command.ts,package-root.ts}',
-  'desktop/src/{base,contracts}',
+  'desktop/src/{base,contracts,client/brand}',
 ]
 const GENERATED = [
   'desktop/build/*',
   'desktop/package.json',
+  'desktop/src/client/brand/mark.png',
   'desktop/src/{base/identity,contracts/branding}.ts',
 ]
 

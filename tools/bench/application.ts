@@ -4,6 +4,7 @@ import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SHELL_EXECUTABLE } from 'stand-in-shell/client'
+import { DESKTOP_DATA_DIRECTORY_NAME } from '../../desktop/src/base/identity.ts'
 import { outputPath } from '../../desktop/src/base/package-paths.ts'
 import { attempt } from '../../desktop/src/contracts/attempt.ts'
 import { compare, millisecondsOf } from './compare.ts'
@@ -20,7 +21,10 @@ interface Application {
 
 const PRODUCT: Application = {
   main: outputPath('main.js'),
-  evidence: ['.config/CalvexAgent/lifecycle-events/startup.jsonl', '"rendererStatus":"healthy"'],
+  evidence: [
+    `.config/${DESKTOP_DATA_DIRECTORY_NAME}/lifecycle-events/startup.jsonl`,
+    '"rendererStatus":"healthy"',
+  ],
   childScript: 'host-process-entry',
 }
 

@@ -9,7 +9,13 @@ import { generateWindowsAppIcon, WINDOWS_APP_ICON_SIZES } from './generate-windo
 import { encodeDibFrame } from './icons/ico.ts'
 
 const CONTRACT = 'metadata/branding.json'
-const BLUE = [20, 80, 200, 255]
+const CLIENT_MARK = 'desktop/src/client/brand/mark.png'
+
+/** Resampling and colour conversion round differently from one processor to another. */
+const near = (...levels: number[]) => levels.map((level) => expect.closeTo(level, -0.7))
+const BLUE = near(20, 80, 200, 255)
+const BLACK = near(0, 0, 0, 255)
+const MARKER_GREEN = near(0x7b, 0xe2, 0xa2, 255)
 
 const picture = (width: number, height: number) =>
   sharp({ create: { width, height, channels: 3, background: '#1450C8' } }).png()
@@ -35,14 +41,34 @@ function icoPayloads(ico: Buffer): Buffer[] {
   return payloads
 }
 
+/** The samples of every picture in a file, weighted by alpha: the colour of a transparent pixel is arbitrary. */
+async function visibleSamples(name: string, file: Buffer): Promise<Uint8Array> {
+  const pictures = (name.endsWith('.ico') ? icoPayloads(file) : [file]).map((picture) =>
+    picture.readUInt32LE(0) === 40
+      ? picture.subarray(40, 40 + picture.readUInt32LE(20))
+      : sharp(picture, { ignoreIcc: true }).raw().toBuffer(),
+  )
+  const samples = Buffer.concat(await Promise.all(pictures))
+  return samples.map((level, at) => (at % 4 === 3 ? level : (level * samples.readUInt8(at | 3)) / 255))
+}
+
 describe('generate-icons', () => {
-  test('the committed images are exactly what the committed contract gives', async () => {
+  test('the committed images show what the committed contract gives, but for rounding', async () => {
     const checkout = rebrandCheckout()
-    const committed = checkout.digests()
+    const images = Object.keys(checkout.digests()).filter((name) => /\.(png|ico)$/.test(name))
+    const committed = images.map((name) => ({ name, file: checkout.read(name) }))
     const { status, stdout } = await checkout.run('generate-icons')
     expect(status).toBe(0)
     expect(stdout.trim().split('\n').at(-1)).toBe(sha256(checkout.read('desktop/build/app-icon.png')))
-    expect(checkout.digests()).toEqual(committed)
+
+    expect(committed).toHaveLength(10)
+    for (const { name, file } of committed) {
+      const before = await visibleSamples(name, file)
+      const after = await visibleSamples(name, checkout.read(name))
+      expect(after.length, name).toBe(before.length)
+      const squares = before.reduce((sum, level, at) => sum + (level - (after[at] ?? 0)) ** 2, 0)
+      expect(Math.sqrt(squares / before.length), name).toBeLessThan(2)
+    }
   })
 
   test('derives every image from those on the command line, whatever the contract holds', async () => {
@@ -63,12 +89,15 @@ describe('generate-icons', () => {
     expect(await pixel(built('app-icon.png'), 0, 256)).toEqual(BLUE)
     expect((await pixel(built('app-icon.png'), 512, 255))[3]).toBe(0)
     expect((await pixel(built('app-icon-mac.png'), 99, 512))[3]).toBe(0)
-    expect((await pixel(built('app-icon-mac.png'), 100, 512))[3]).toBe(255)
+    expect(await pixel(built('app-icon-mac.png'), 100, 512)).toEqual(BLUE)
 
-    expect(await pixel(built('tray-icon-blue@2x.png'), 16, 16)).toEqual([0x7b, 0xe2, 0xa2, 255])
+    expect(await pixel(built('tray-icon-blue@2x.png'), 16, 16)).toEqual(MARKER_GREEN)
     expect(await pixel(built('tray-icon-blue@2x.png'), 3, 3)).toEqual(BLUE)
-    expect(await pixel(built('tray-iconTemplate@2x.png'), 3, 3)).toEqual([0, 0, 0, 255])
+    expect(await pixel(built('tray-iconTemplate@2x.png'), 3, 3)).toEqual(BLACK)
     expect((await pixel(built('tray-iconTemplate@2x.png'), 30, 30))[3]).toBe(0)
+
+    expect(await sharp(checkout.read(CLIENT_MARK)).metadata()).toMatchObject({ width: 63, height: 50 })
+    expect(await pixel(checkout.read(CLIENT_MARK), 31, 25)).toEqual(MARKER_GREEN)
 
     const payloads = icoPayloads(built('app-icon.ico'))
     const centre = (size: number) => {
@@ -76,9 +105,8 @@ describe('generate-icons', () => {
       expect([frame.readUInt32LE(0), frame.readInt32LE(8)]).toEqual([40, 2 * size])
       return [...frame.subarray(40 + 2 * size * (size + 1)).subarray(0, 4)]
     }
-    expect(centre(40)).toEqual([0, 0, 0, 255])
-    // Blue first, and within the rounding of 16-bit samples.
-    expect(centre(128)).toEqual([200, 80, 20, 255].map((level) => expect.closeTo(level, -0.5)))
+    expect(centre(40)).toEqual(BLACK)
+    expect(centre(128)).toEqual(near(200, 80, 20, 255)) // Blue first.
     expect(built('app-icon.ico').indexOf('\x89PNG', 0, 'latin1')).toBe(224_550)
 
     // A later build knows the new colour only through the variable.

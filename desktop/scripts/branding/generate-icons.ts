@@ -8,8 +8,8 @@ import { runChild, runCommand } from '../command.ts'
 import { generateMacAppIcon } from './generate-mac-app-icon.ts'
 import { generateWindowsAppIcon, loadSmallFrameArtwork } from './generate-windows-app-icon.ts'
 import { normalizeAppIconSource } from './icons/app-icon.ts'
-import { APP_ICON_PATH, TRAY_MARK_PATH, writeIcon } from './icons/files.ts'
-import { rasterize } from './icons/imaging.ts'
+import { APP_ICON_PATH, CLIENT_MARK_PATH, TRAY_MARK_PATH, writeIcon } from './icons/files.ts'
+import { fitSquare, PNG_OPTIONS, rasterize } from './icons/imaging.ts'
 import { chooseIconInputs } from './icons/inputs.ts'
 import { readNewTrayMark, readTrayMark, type TrayMark } from './icons/tray-mark.ts'
 
@@ -23,6 +23,14 @@ function installTraySource(mark: TrayMark, traySvgPath: string): void {
   console.log(`generate-icons: tray-icon.svg ← ${traySvgPath} (color ${mark.color})`)
 }
 
+/** What the rail, the sign-in cover and an empty conversation show. The client lays it out as 63 by 50. */
+function renderClientMark({ svg }: TrayMark): Promise<Buffer> {
+  return rasterize(svg)
+    .resize({ ...fitSquare(50), width: 63 })
+    .png(PNG_OPTIONS)
+    .toBuffer()
+}
+
 await runCommand(async () => {
   const { appIconPath, traySvgPath, trayColor } = chooseIconInputs(process.argv.slice(2))
 
@@ -30,12 +38,13 @@ await runCommand(async () => {
   const icon = await normalizeAppIconSource(existing('app icon', appIconPath))
   const mark = traySvgPath ? readNewTrayMark(existing('tray icon', traySvgPath), trayColor) : readTrayMark()
   await loadSmallFrameArtwork(mark)
-  await rasterize(mark.svg).toBuffer()
+  const clientMark = await renderClientMark(mark)
 
   writeIcon(APP_ICON_PATH, icon.png)
   console.log(`generate-icons: app-icon source ← ${appIconPath} (${icon.origin})`)
   if (traySvgPath) installTraySource(mark, traySvgPath)
 
+  writeIcon(CLIENT_MARK_PATH, clientMark)
   await generateMacAppIcon()
   await generateWindowsAppIcon(undefined, undefined, mark)
   await runChild(process.execPath, [join(import.meta.dirname, 'generate-tray-icons.ts')], {

@@ -1,9 +1,12 @@
+import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
+import { DESKTOP_PRODUCT_IDENTITY } from '../../src/base/identity.ts'
 import { writeFiles } from '../../testing/files.ts'
 import { rebrandCheckout } from '../../testing/rebrand-checkout.ts'
 import { runScript } from '../../testing/run-script.ts'
+import { PACKAGE_ROOT } from '../package-root.ts'
 import { readBrandingContract } from './contract.ts'
 
 const contract = (changes: object) => ({
@@ -40,13 +43,14 @@ test('names with quotes, escapes and patterns read back as given, and the next r
   })
 
   writeFiles(checkout.root, contract({}))
-  expect((await checkout.run('generate-name')).stdout).toMatch(/^generate-name: productName → \S+ \(.+\)\n/)
+  expect((await checkout.run('generate-name')).stdout).toMatch(/^generate-name: productName → .+ \(.+\)\n/)
   expect(checkout.digests()).toEqual(committed)
 })
 
-test('falls back to the maker’s English name', async () => {
-  const checkout = rebrandCheckout(contract({ productName: 'Next', productNameEn: undefined }))
-  expect((await checkout.run('generate-name')).stdout).toMatch(/^generate-name: productName → Next\n/)
+test('quotes an apostrophe as the formatter does, and falls back to the maker’s English name', async () => {
+  const checkout = rebrandCheckout(contract({ productName: "Ned's", productNameEn: undefined }))
+  expect((await checkout.run('generate-name')).stdout).toMatch(/^generate-name: productName → Ned's\n/)
+  expect(String(checkout.read('desktop/src/base/identity.ts'))).toContain(`productName: "Ned's",`)
   const fallback = { productNameEn: 'Dravel Agent' }
   expect(await records(checkout.root)).toMatchObject([fallback, fallback])
 })
@@ -72,4 +76,17 @@ test('changes nothing for a bad contract, or when the first record has lost a fi
     })
     expect(checkout.digests()).toEqual(before)
   }
+})
+
+test('no shipped source spells a name that a rebrand would leave behind', () => {
+  const { productName, productNameEn, executableName, appId } = DESKTOP_PRODUCT_IDENTITY
+  const shipped = globSync(['{src,presets,build}/**/*.{ts,tsx,html,yml,nsh}', 'korvel.patch.yml'], {
+    cwd: PACKAGE_ROOT,
+    exclude: ['**/*.test.*', '**/fixtures'],
+  })
+  const naming = shipped.filter((file) => {
+    const text = readFileSync(join(PACKAGE_ROOT, file), 'utf8')
+    return [productName, productNameEn, executableName, appId].some((name) => text.includes(name))
+  })
+  expect(naming.sort()).toEqual([join('src/base/identity.ts'), join('src/contracts/branding.ts')])
 })

@@ -18,10 +18,16 @@ interface Syntax {
   missing(file: string): string
 }
 
+/** In the quotes that the formatter would choose, since packaging starts with its check. */
+function sourceLiteral(value: string): string {
+  const json = JSON.stringify(value)
+  if (value.split("'").length > value.split('"').length) return json
+  return `'${json.slice(1, -1).replaceAll('\\"', '"').replaceAll("'", "\\'")}'`
+}
+
 const MODULE: Syntax = {
   key: (name) => String.raw`\b${name}`,
-  // JSON's escapes, in the single quotes of the sources.
-  literal: (value) => `'${JSON.stringify(value).slice(1, -1).replaceAll('\\"', '"').replaceAll("'", "\\'")}'`,
+  literal: sourceLiteral,
   missing: (file) => `pattern not found in ${file} — file layout changed, update this script`,
 }
 

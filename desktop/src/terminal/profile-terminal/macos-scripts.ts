@@ -1,8 +1,9 @@
 // The Terminal application does not pass our environment on, so these scripts carry their values.
+import { DESKTOP_PRODUCT_NAME_EN } from '../../base/identity.ts'
 import { SCRIPT_MODE_VARIABLES } from '../../base/script-mode.ts'
 import { PNPM_IGNORE_MINIMUM_RELEASE_AGE } from '../../profiles/packages/policy.ts'
 import { posixText, quoteSh, SH_SCRIPT_MODE, shNativeBuildSettings, shShim } from '../script-text.ts'
-import { type DesktopTerminalValues, WELCOME_HINTS, welcomeHeading } from './values.ts'
+import { type DesktopTerminalValues, welcomeHeading, welcomeHints } from './values.ts'
 
 export function macosShims(values: DesktopTerminalValues) {
   const start = ['exec', quoteSh(values.appExecutable)]
@@ -72,7 +73,9 @@ export function macosWelcome(
     `export PATH=${quoteSh(shimDir)}:"\${PATH-}"`,
     `cd ${quoteSh(values.profileDir)}`,
     "printf '\\033[2J\\033[3J\\033[H'",
-    ...[...welcomeHeading(values), ...WELCOME_HINTS].map((line) => `printf '%s\\n' ${quoteSh(line)}`),
+    ...[...welcomeHeading(DESKTOP_PRODUCT_NAME_EN, values), ...welcomeHints(DESKTOP_PRODUCT_NAME_EN)].map(
+      (line) => `printf '%s\\n' ${quoteSh(line)}`,
+    ),
     'case "${SHELL-}" in',
     '  */bash)',
     '    export TOVU_DESKTOP_USER_BASHRC="${HOME-}/.bashrc"',

@@ -1,4 +1,3 @@
-import { DESKTOP_PRODUCT_NAME_EN } from '../../base/identity.ts'
 import type { PnpmCommandValues, TovuCommandValues } from '../commands/shims.ts'
 
 export type DesktopTerminalPlatform = 'darwin' | 'win32'
@@ -26,14 +25,12 @@ export type WelcomeValues = Pick<
 >
 
 /** Given the values themselves, or the expressions by which a script reads them. */
-export function welcomeHeading({
-  productVersion,
-  profileName,
-  profileDir,
-  homeDir,
-}: WelcomeValues): string[] {
+export function welcomeHeading(
+  productName: string,
+  { productVersion, profileName, profileDir, homeDir }: WelcomeValues,
+): string[] {
   return [
-    `${DESKTOP_PRODUCT_NAME_EN} ${productVersion} terminal`,
+    `${productName} ${productVersion} terminal`,
     `Profile: ${profileName}`,
     `Profile directory: ${profileDir}`,
     `Kelmar home: ${homeDir}`,
@@ -41,11 +38,11 @@ export function welcomeHeading({
   ]
 }
 
-export const WELCOME_HINTS = [
+export const welcomeHints = (productName: string) => [
   'Commands:',
   '  tovu --dump-config',
   '  tovu plugin add <third-party-plugin>',
   '  tovu plugin remove <third-party-plugin>',
   '  tovu plugin update',
-  `Restart ${DESKTOP_PRODUCT_NAME_EN} after plugin changes.`,
+  `Restart ${productName} after plugin changes.`,
 ]

@@ -1,6 +1,6 @@
 // These scripts hold no path or name; they read all from the environment. So they are pure ASCII, and mean
 // the same in every code page.
-import { DESKTOP_EXECUTABLE_NAME } from '../../base/identity.ts'
+import { DESKTOP_EXECUTABLE_NAME, DESKTOP_PRODUCT_NAME_EN } from '../../base/identity.ts'
 import { SCRIPT_MODE_VARIABLES } from '../../base/script-mode.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { PNPM_IGNORE_MINIMUM_RELEASE_AGE } from '../../profiles/packages/policy.ts'
@@ -12,7 +12,7 @@ import {
   windowsText,
 } from '../script-text.ts'
 import { WINDOWS_KEYS as KEYS } from './environment.ts'
-import { WELCOME_HINTS, welcomeHeading } from './values.ts'
+import { welcomeHeading, welcomeHints } from './values.ts'
 import type { WindowsShell } from './windows-shell.ts'
 
 export function windowsShims() {
@@ -27,8 +27,8 @@ export function windowsShims() {
   }
 }
 
-function headingFromEnvironment(read: (key: string) => string): string[] {
-  return welcomeHeading({
+function headingFromEnvironment(escapedName: string, read: (key: string) => string): string[] {
+  return welcomeHeading(escapedName, {
     productVersion: read(KEYS.productVersion),
     profileName: read(KEYS.profileName),
     profileDir: read(KEYS.profileDir),
@@ -36,8 +36,9 @@ function headingFromEnvironment(read: (key: string) => string): string[] {
   })
 }
 
-export function powerShellWelcome(): string {
+export function powerShellWelcome(productName = DESKTOP_PRODUCT_NAME_EN): string {
   const shims = `$env:${KEYS.shimDir}`
+  const escapedName = productName.replace(/[`$"]/g, '`$&')
   const isShimFolder = `[string]::Equals($_, ${shims}, [StringComparison]::OrdinalIgnoreCase)`
   return windowsText([
     ...SCRIPT_MODE_VARIABLES.map(
@@ -46,17 +47,20 @@ export function powerShellWelcome(): string {
     // The user's PowerShell profile has run by now, and may have put its own folders first.
     `$env:PATH = (@(${shims}) + @($env:PATH -split ';' | Where-Object { -not ${isShimFolder} })) -join ';'`,
     `Set-Location -LiteralPath $env:${KEYS.profileDir}`,
-    ...headingFromEnvironment((key) => `\${env:${key}}`).map((line) => `Write-Host "${line}"`),
-    ...WELCOME_HINTS.map((line) => `Write-Host '${line}'`),
+    ...headingFromEnvironment(escapedName, (key) => `\${env:${key}}`).map((line) => `Write-Host "${line}"`),
+    ...welcomeHints(productName).map((line) => `Write-Host '${line.replaceAll("'", "''")}'`),
   ])
 }
 
 // Delayed expansion inserts a value after the line is parsed, so that an `&` in it is only text.
 const DELAYED_BATCH_OPENING = ['@echo off', 'setlocal EnableDelayedExpansion']
 
-export function commandPromptWelcome(): string {
+export function commandPromptWelcome(productName = DESKTOP_PRODUCT_NAME_EN): string {
   const leaveScriptMode = SCRIPT_MODE_VARIABLES.map((name) => batchSet(name, ''))
-  const lines = [...headingFromEnvironment((key) => `!${key}!`), ...WELCOME_HINTS.map(escapeEchoText)]
+  const lines = [
+    ...headingFromEnvironment(escapeEchoText(productName), (key) => `!${key}!`),
+    ...welcomeHints(productName).map(escapeEchoText),
+  ]
   return windowsText([
     ...DELAYED_BATCH_OPENING,
     ...leaveScriptMode,
