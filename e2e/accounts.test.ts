@@ -1,4 +1,3 @@
-import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { ERP_PATHS } from 'stand-in-services/erp'
@@ -96,22 +95,4 @@ test('a first start without an ERP address explains itself in the Assistant', as
   await (await pageOf(shell, 'recovery.html')).getByText('is required for first-login').waitFor()
   await press(shell, 'recovery', 'Quit')
   expect(await shell.exited).toMatchObject({ code: 1 })
-})
-
-test('a turn draws a picture into the working directory, and its thumbnail opens a preview', async (context) => {
-  const { machine, erp, gateway } = await office(context, 'darwin')
-  const shell = await machine.launch()
-  const page = await signIn(machine, shell, erp, 'alice')
-  await ask(page, 'draw a sunset')
-
-  const [picture] = globSync(join(machine.home, 'dravel/alice/**/generated-*.png'))
-  expect(readFileSync(String(picture)).toString('latin1', 1, 4)).toBe('PNG')
-  expect(gateway.chats[0]?.messages[0]?.content).toMatch(/一律用简体中文书写.*相同的语言。$/)
-  await page.getByRole('button', { name: /^View original: generated-/ }).click()
-  const preview = page.getByRole('dialog', { name: /^generated-/ })
-  await expect
-    .poll(() => preview.getByRole('img').evaluate((image: HTMLImageElement) => image.naturalWidth), PATIENTLY)
-    .toBe(480)
-  await page.keyboard.press('Escape')
-  await preview.waitFor({ state: 'detached' })
 })

@@ -11,3 +11,8 @@ export function attempt<T>(operation: () => T): T | undefined {
 export function succeeds(operation: () => unknown): boolean {
   return attempt(() => [operation()]) !== undefined
 }
+
+/** The value of a JSON text, or nothing when it is not JSON. */
+export function attemptJson(text: string): unknown {
+  return attempt(() => JSON.parse(text))
+}

@@ -1,3 +1,4 @@
+import { MAX_TIMER_DELAY_MS } from '../../base/timer-limit.ts'
 import { isOneOf } from '../../contracts/records.ts'
 
 export const IMAGE_TIER_NAMES = ['commercial', 'standard', 'fast'] as const
@@ -22,9 +23,6 @@ export const DEFAULT_IMAGE_TIMEOUT_MS = 180_000
 /** The relay's path carries an access token, so its address is a setting of the delivered product. */
 export const DEFAULT_IMAGE_RELAY_BASE = ''
 export const DEFAULT_IMAGE_API_KEY = 'relay-supplies-real-key'
-
-/** A longer timer would fire at once. */
-const MAX_TIMEOUT_MS = 2 ** 31 - 1
 
 export interface ImageToolConfig {
   /** The relay's root, or one complete endpoint whose model is replaced per call. */
@@ -93,7 +91,7 @@ export function resolveImageToolConfig(
     tier,
     model: modelOverride ?? IMAGE_TIER_MODELS[tier],
     ...(modelOverride && { modelOverride }),
-    timeoutMs: Math.min(timeoutMs ?? DEFAULT_IMAGE_TIMEOUT_MS, MAX_TIMEOUT_MS),
+    timeoutMs: Math.min(timeoutMs ?? DEFAULT_IMAGE_TIMEOUT_MS, MAX_TIMER_DELAY_MS),
   }
 }
 

@@ -18,10 +18,10 @@ async function studio(row: ImageToolConfig = {}) {
   onTestFinished(relay.close)
   const cwd = temporaryFolder()
   const config = resolveImageToolConfig({ endpoint: relay.root, apiKey: 'the-key', ...row }, {})
-  const draw = (request: Partial<GenerateImageRequest> = {}) =>
+  const draw = (request: Partial<GenerateImageRequest> = {}, signal?: AbortSignal) =>
     generateImageToFile(
       { prompt: ' a dog ', ...request },
-      { config, cwd, now: new Date(2026, 8, 21, 13, 45, 1) },
+      { config, cwd, signal, now: new Date(2026, 8, 21, 13, 45, 1) },
     )
   return { relay, cwd, draw }
 }
@@ -87,12 +87,21 @@ test('gives up at its deadline, and on a reference that is no picture file', asy
   )
 })
 
+test("counts the session's stop and the registry's budget as cancellations", async () => {
+  const { relay, draw } = await studio()
+  relay.fail('hang')
+  for (const signal of [AbortSignal.abort('stopped by the user'), AbortSignal.timeout(20)])
+    expect((await draw({}, signal)).text).toContain('请求被取消')
+})
+
 test('never quotes the key or the access token, even half of it at the cut', async () => {
   const { relay, draw } = await studio()
   const token = String(relay.root.split('/').at(-2))
   relay.fail({ status: 404, body: `the-key ${'x'.repeat(580)} ${token}` })
   const unparsable = await studio({ endpoint: 'http://[relay/short-token/v1beta' })
-  const texts = (await draw()).text + (await unparsable.draw()).text
+  const mislabelled = await studio()
+  mislabelled.relay.fail(answerWith({ inlineData: { mimeType: 'the-key', data: JPEG.toString('base64') } }))
+  const texts = (await draw()).text + (await unparsable.draw()).text + (await mislabelled.draw()).text
   for (const secret of ['the-key', token.slice(0, 8), 'short-token']) expect(texts).not.toContain(secret)
 })
 

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import { basename, resolve } from 'node:path'
 import type { ImageMediaType } from '@tarnel-ai/tovu-attachment'
 import { maskSecrets } from '../../base/mask-secrets.ts'
+import { sha256 } from '../../base/sha256.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import {
   IMAGE_TIER_LABELS,
@@ -87,13 +87,12 @@ async function generate(
   const edited = loaded.paths.length > 0
   const name = generatedImageFilename(options.now ?? new Date(), mediaType, edited)
   const path = await saveUnderFreeName(resolve(options.cwd.trim() ? options.cwd : '.', name), data)
-  const sha256 = createHash('sha256').update(data).digest('hex')
   const image = {
     ok: true,
     filename: basename(path),
     path,
     bytes: data.length,
-    sha256,
+    sha256: sha256(data),
     mediaType,
     edited,
     data,
@@ -108,7 +107,8 @@ async function askRelay(
 ): Promise<string> {
   const redact = relaySecretsRedactor(config)
   const quote = (text: string) => maskSecrets(redact(text))
-  const reason = (cause: unknown) => interruption(cause, config.timeoutMs) ?? quote(errorMessage(cause))
+  const reason = (cause: unknown) =>
+    interruption(cause, signal, config.timeoutMs) ?? quote(errorMessage(cause))
 
   let url: string
   try {
@@ -134,12 +134,18 @@ async function askRelay(
   )
 }
 
-function interruption(cause: unknown, timeoutMs: number): string | undefined {
+function interruption(
+  cause: unknown,
+  caller: AbortSignal | undefined,
+  timeoutMs: number,
+): string | undefined {
   const kind = cause instanceof Error ? cause.name : undefined
-  if (kind === 'TimeoutError') {
+  // A request fails with whatever reason its caller gave for cancelling, which need not be an abort error.
+  if (kind === 'AbortError' || (caller?.aborted && cause === caller.reason))
+    return '请求被取消（会话中止或工具调用超时）'
+  if (kind === 'TimeoutError')
     return `请求超过 ${timeoutMs}ms 未返回（出图较慢，可加大 timeoutMs 或环境变量 TOVU_GENERATE_IMAGE_TIMEOUT_MS）`
-  }
-  return kind === 'AbortError' ? '请求被取消（会话中止或工具调用超时）' : undefined
+  return undefined
 }
 
 function resultText(

@@ -1,4 +1,4 @@
-import { attempt } from '../../contracts/attempt.ts'
+import { attemptJson } from '../../contracts/attempt.ts'
 import { isRecord } from '../../contracts/records.ts'
 import { cutRelayText, type Redact } from './quoting.ts'
 
@@ -29,7 +29,7 @@ export function decodeImageResponseText(
   const failed = (why: string): FailedImageResponse => ({ ok: false, message: `出图失败：${why}。` })
 
   if (!body.trim()) return failed('中转返回了空响应体，且没有 JSON 错误信息')
-  const answer: unknown = attempt(() => JSON.parse(body))
+  const answer = attemptJson(body)
   if (answer === undefined) return failed(`中转返回的不是 JSON（${quote(body)}）`)
   if (!isRecord(answer)) return failed(`中转返回的 JSON 不是对象（${quote(body)}）`)
   if ('error' in answer) {
@@ -58,7 +58,7 @@ export function decodeImageResponseText(
   return {
     ok: true,
     base64,
-    declaredMediaType: text(field(image, 'mimeType')) || undefined,
+    declaredMediaType: quote(text(field(image, 'mimeType'))) || undefined,
     text: texts.join('\n') || undefined,
   }
 }

@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, open, rm } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
 import type { ImageMediaType } from '@tarnel-ai/tovu-attachment'
 import { errorCode, errorMessage } from '../../contracts/errors.ts'
@@ -29,14 +29,22 @@ export async function saveUnderFreeName(plainPath: string, bytes: Uint8Array): P
   for (let number = 1; ; number++) {
     const path = number === 1 ? plainPath : join(dir, `${name}-${number}${ext}`)
     try {
-      await writeFile(path, bytes, { flag: 'wx' })
+      await writeNewFile(path, bytes)
       return path
     } catch (cause) {
-      if (errorCode(cause) !== 'EEXIST') {
-        await rm(path, { force: true }).catch(() => {}) // half a picture is worse than none
-        throw failure(path, cause)
-      }
+      if (errorCode(cause) !== 'EEXIST') throw failure(path, cause)
       if (number === LAST_SUFFIX) throw failure(plainPath, cause)
     }
+  }
+}
+
+async function writeNewFile(path: string, bytes: Uint8Array): Promise<void> {
+  // Outside the guard: when the open fails, for whatever reason, a file of that name is not ours to remove.
+  const file = await open(path, 'wx')
+  try {
+    await file.writeFile(bytes).finally(() => file.close())
+  } catch (cause) {
+    await rm(path, { force: true }).catch(() => {}) // half a picture is worse than none
+    throw cause
   }
 }
