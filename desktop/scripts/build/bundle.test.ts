@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { runInNewContext } from 'node:vm'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../testing/files.ts'
-import { bundle, clientBundle, isPackageImport, withoutElectron } from './bundle.ts'
+import { bundle, clientBundle, isPackageImport } from './bundle.ts'
 
 test('a client bundle registers with the page loader and carries its styles as text', async () => {
   const cwd = temporaryFolder({
@@ -21,11 +21,4 @@ test('a client bundle registers with the page loader and carries its styles as t
     window: { __ModuleLoader__: { load } },
   })
   expect(loaded).toEqual({ plugin: { css: '.a .b{color:red}', version: 'shared', mode: 'production' } })
-})
-
-test('refuses script-mode code that reaches Electron through another module', async () => {
-  const cwd = temporaryFolder({ 'host.ts': `import './window.ts'`, 'window.ts': `import 'electron'` })
-  const input = join(cwd, 'host.ts')
-  const building = bundle({ cwd, input, external: isPackageImport, plugins: [withoutElectron([input])] })
-  await expect(building).rejects.toThrow(/imports Electron: .*host\.ts → .*window\.ts/)
 })

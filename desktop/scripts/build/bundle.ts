@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { isAbsolute, join } from 'node:path'
+import { basename, isAbsolute, join } from 'node:path'
 import { type BuildOptions, build, type Plugin } from 'rolldown'
 import { replaceFile } from '../../src/base/state-file.ts'
 import { inlineStyles } from './inline-styles.ts'
@@ -18,8 +18,19 @@ export async function bundle(options: Bundle, folder = 'lib'): Promise<void> {
     write: false,
     output: { dir, sourcemap: true, ...options.output },
   })
-  for (const file of output)
-    writeOutput(join(dir, file.fileName), file.type === 'chunk' ? file.code : file.source)
+  for (const file of output) {
+    const path = join(dir, file.fileName)
+    if (file.type === 'asset') writeOutput(path, file.source)
+    else if (file.map || options.output?.sourcemap === false) writeOutput(path, file.code)
+    else writeWithEmptyMap(path, file.code)
+  }
+}
+
+/** Every script ships with a map, but the bundler makes none for one that only re-exports a shared chunk. */
+function writeWithEmptyMap(path: string, code: string): void {
+  const file = basename(path)
+  writeOutput(`${path}.map`, JSON.stringify({ version: 3, file, sources: [], names: [], mappings: '' }))
+  writeOutput(path, `${code}\n//# sourceMappingURL=${file}.map`)
 }
 
 export function writeOutput(path: string, source: string | Uint8Array): void {
@@ -70,10 +81,12 @@ export function withoutElectron(entryPaths: readonly string[]): Plugin {
     buildEnd() {
       const seen = new Set<string>()
       const visit = (id: string, chain: string[]): void => {
-        if (id === 'electron') this.error(`script-mode code imports Electron: ${chain.join(' → ')}`)
+        if (/^electron(?:\/|$)/.test(id))
+          this.error(`script-mode code imports Electron: ${chain.join(' → ')}`)
         if (seen.has(id)) return
         seen.add(id)
-        for (const imported of this.getModuleInfo(id)?.importedIds ?? []) visit(imported, [...chain, id])
+        const { importedIds = [], dynamicallyImportedIds = [] } = this.getModuleInfo(id) ?? {}
+        for (const imported of [...importedIds, ...dynamicallyImportedIds]) visit(imported, [...chain, id])
       }
       for (const path of entryPaths) visit(path, [])
     },
