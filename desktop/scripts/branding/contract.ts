@@ -1,6 +1,6 @@
 // The branding contract is the one input of a rebrand. Only the generators read it.
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readJsonFile } from '../../src/base/json-file.ts'
 import { isRecord } from '../../src/contracts/records.ts'
 import { WORKSPACE_ROOT } from '../package-root.ts'
 
@@ -9,7 +9,7 @@ export const BRANDING_CONTRACT_PATH = join(WORKSPACE_ROOT, 'metadata', 'branding
 export type BrandingContract = Readonly<Record<string, unknown>>
 
 export function readBrandingContract(): BrandingContract {
-  const contract: unknown = JSON.parse(readFileSync(BRANDING_CONTRACT_PATH, 'utf8'))
+  const contract = readJsonFile(BRANDING_CONTRACT_PATH)
   return isRecord(contract) ? contract : {}
 }
 

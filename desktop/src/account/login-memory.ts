@@ -6,15 +6,15 @@ import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { isAbsolutePath } from '../base/absolute-path.ts'
 import {
   ensurePrivateDirectory,
-  PRIVATE_DIRECTORY_MODE,
   PRIVATE_FILE_MODE,
+  PRIVATE_WRITE,
   readStateBytes,
   readStateFile,
   type StateFileRules,
   setMode,
 } from '../base/state-file.ts'
 import { strictStateRules } from '../base/strict-state-rules.ts'
-import { attempt } from '../contracts/attempt.ts'
+import { attemptJson } from '../contracts/attempt.ts'
 import { errorCode } from '../contracts/errors.ts'
 import { hasExactKeys } from '../contracts/records.ts'
 
@@ -89,10 +89,7 @@ export async function writeDesktopLoginMemory(
   const path = desktopLoginMemoryStatePath(userDataDir)
   ensurePrivateDirectory(dirname(path), () => invalid(`state directory is unsafe: ${dirname(path)}`))
   readStateBytes(path, fileRules(path)) // an unsafe file blocks the write
-  await writeFileAtomic(path, `${JSON.stringify(memory.state, null, 2)}\n`, {
-    mode: PRIVATE_FILE_MODE,
-    dirMode: PRIVATE_DIRECTORY_MODE,
-  })
+  await writeFileAtomic(path, `${JSON.stringify(memory.state, null, 2)}\n`, PRIVATE_WRITE)
   if (process.platform !== 'win32') setMode(path, PRIVATE_FILE_MODE)
   return memory
 }
@@ -119,7 +116,7 @@ function memoryOf(state: DesktopLoginMemoryStateV1): DesktopLoginMemory {
 }
 
 function parseState(text: string): DesktopLoginMemoryStateV1 {
-  const state = attempt((): unknown => JSON.parse(text))
+  const state = attemptJson(text)
   if (state === undefined) throw invalid('memory must contain valid JSON')
   if (
     !hasExactKeys(state, ['version', 'userKey', 'displayName', 'updatedAt']) ||

@@ -5,6 +5,11 @@ export function isAbsolutePath(value: unknown): value is string {
   return typeof value === 'string' && isAbsolute(value) && !value.includes('\0')
 }
 
+/** Also free of line breaks, for a path that is stored or shown. */
+export function isOneLineAbsolutePath(value: unknown): value is string {
+  return isAbsolutePath(value) && !/[\r\n]/.test(value)
+}
+
 /** Throws the caller's kind of error, naming the argument by its label. */
 export function assertAbsolutePath(
   value: unknown,

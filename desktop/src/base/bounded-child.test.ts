@@ -1,8 +1,8 @@
-import { spawnSync } from 'node:child_process'
 import { chmodSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { temporaryFolder } from '../../testing/files.ts'
+import { hasEnded } from '../../testing/processes.ts'
 import { type BoundedChildOptions, runBoundedChild } from './bounded-child.ts'
 
 const LIMITS = { cwd: '/', env: process.env, timeoutMs: 60_000, maxOutputBytes: 16, graceMs: 60_000 }
@@ -19,10 +19,6 @@ async function abortWhenReady(script: string, options: Partial<BoundedChildOptio
   await vi.waitUntil(() => existsSync(join(cwd, 'ready')), 30_000)
   controller.abort()
   return run
-}
-
-function isRunning(pid: string): boolean {
-  return /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', pid], { encoding: 'utf8' }).stdout.trim())
 }
 
 it('accepts exactly the cap on each stream, and stops at one byte more', async () => {
@@ -50,7 +46,7 @@ it('leaves no descendant behind, even one that ignores the signal and holds no p
   const descendant = '(trap "" TERM; touch ready; exec sleep 600) >/dev/null 2>&1'
   const result = await abortWhenReady(`trap 'echo $!; exit 0' TERM; ${descendant} & wait`)
   expect(result).toMatchObject({ exitCode: 0, stopped: { reason: 'abort' } })
-  await vi.waitUntil(() => !isRunning(`${result.stdout}`.trim()), 30_000)
+  await vi.waitUntil(() => hasEnded(Number(result.stdout)), 30_000)
 })
 
 it('has Windows end the descendants while the child that leads to them is still there', async () => {

@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { desktopError } from '../contracts/errors.ts'
 import { isRecord } from '../contracts/records.ts'
+import { readJsonFile } from './json-file.ts'
 
 // Built, this module lies directly in `lib`; under test it runs from `src/base`.
 const here = import.meta.dirname
@@ -21,7 +21,7 @@ export function outputPath(...segments: string[]): string {
 export function desktopProductVersion(
   refuse = () => desktopError('package.json has no product version'),
 ): string {
-  const manifest: unknown = JSON.parse(readFileSync(packagePath('package.json'), 'utf8'))
+  const manifest = readJsonFile(packagePath('package.json'))
   if (isRecord(manifest) && typeof manifest.version === 'string') return manifest.version
   throw refuse()
 }

@@ -23,6 +23,9 @@ export const PRIVATE_FILE_MODE = 0o600
 export const EXECUTABLE_FILE_MODE = 0o700
 export const PRIVATE_DIRECTORY_MODE = 0o700
 
+/** The options of the framework's `writeFileAtomic` for a state file. */
+export const PRIVATE_WRITE = { mode: PRIVATE_FILE_MODE, dirMode: PRIVATE_DIRECTORY_MODE } as const
+
 export type StateFileFault = 'not-a-file' | 'too-large' | 'wrong-mode' | 'changed' | 'not-utf8'
 
 export interface StateFileRules {

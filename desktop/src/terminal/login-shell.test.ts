@@ -1,8 +1,8 @@
-import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../testing/files.ts'
+import { hasEnded } from '../../testing/processes.ts'
 import { requireProgram } from '../../testing/programs.ts'
 import { captureLoginShellEnvironment, parseShellEnvironment } from './login-shell.ts'
 
@@ -39,7 +39,7 @@ test('gives up at the deadline on a background job that holds the output, and en
   )
   // On a busy machine the shell may not have got that far.
   const job = existsSync(join(home, 'job')) && Number(readFileSync(join(home, 'job'), 'utf8'))
-  if (job) await expect.poll(() => isRunning(job), { timeout: 30_000 }).toBe(false)
+  if (job) await expect.poll(() => hasEnded(job), { timeout: 30_000 }).toBe(true)
 })
 
 test('stops a shell that floods its output', async (context) => {
@@ -49,8 +49,3 @@ test('stops a shell that floods its output', async (context) => {
     'desktop shell environment exceeded 1048576 bytes',
   )
 })
-
-function isRunning(pid: number): boolean {
-  const state = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout
-  return /^\s*[^Z\s]/.test(state)
-}

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { withFileLock, writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
+import { isOneLineAbsolutePath } from '../base/absolute-path.ts'
 import {
   ensurePrivateDirectory,
   examine,
-  PRIVATE_DIRECTORY_MODE,
-  PRIVATE_FILE_MODE,
+  PRIVATE_WRITE,
   readStateFile,
   type StateFileFault,
 } from '../base/state-file.ts'
@@ -32,7 +32,7 @@ export class DesktopInstallationIdError extends Error {
 }
 
 export function desktopInstallationIdPath(userDataPath: string): string {
-  if (!isAbsolute(userDataPath) || /[\0\r\n]/.test(userDataPath)) {
+  if (!isOneLineAbsolutePath(userDataPath)) {
     throw new DesktopInstallationIdError(
       'Desktop userData must be an absolute path without control characters.',
     )
@@ -87,7 +87,7 @@ async function readId(path: string): Promise<DesktopInstallationId | undefined> 
 
 async function storeId(path: string, uuid: string): Promise<DesktopInstallationId> {
   const id = assertDesktopInstallationId(uuid)
-  await writeFileAtomic(path, `${id}\n`, { mode: PRIVATE_FILE_MODE, dirMode: PRIVATE_DIRECTORY_MODE })
+  await writeFileAtomic(path, `${id}\n`, PRIVATE_WRITE)
   return id
 }
 

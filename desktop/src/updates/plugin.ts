@@ -1,6 +1,7 @@
 import type { Context } from '@tarnel-ai/korvel'
 import v, { type Schema } from '@tarnel-ai/vettle'
 import { DESKTOP_PACKAGE_NAME } from '../base/identity.ts'
+import { MAX_TIMER_DELAY_MS } from '../base/timer-limit.ts'
 import { DESKTOP_UPDATE_CHECK_PATH } from '../contracts/routes.ts'
 import { jsonRouteScope, rejectDesktopRequest } from '../host/http/private-route.ts'
 import { handleDesktopUpdateCheckRequest } from '../host/settings/routes.ts'
@@ -9,9 +10,6 @@ import { type DesktopUpdatePolicy, startDesktopUpdateLifecycle } from './lifecyc
 
 export const name = 'desktop-updates'
 export const inject = ['desktopRuntime', 'webServer', 'connection']
-
-/** A longer timer would fire at once. */
-const MAX_TIMER_DELAY_MS = 2 ** 31 - 1
 
 const delay = (least: number, usual: number) =>
   v.number().step(1).min(least).max(MAX_TIMER_DELAY_MS).default(usual)

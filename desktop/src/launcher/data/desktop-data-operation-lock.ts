@@ -4,7 +4,7 @@ import { lstatSync, unlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isRunning } from '../../base/is-running.ts'
 import { createFile, ensurePrivateDirectory, readStateBytes } from '../../base/state-file.ts'
-import { attempt } from '../../contracts/attempt.ts'
+import { attemptJson } from '../../contracts/attempt.ts'
 import { errorCode } from '../../contracts/errors.ts'
 import { hasExactKeys } from '../../contracts/records.ts'
 import { once } from '../../contracts/single-run.ts'
@@ -81,7 +81,7 @@ function readOwner(path: string): LockOwner {
     maxBytes: MAX_LOCK_BYTES,
     refuse: () => busy('Desktop data operation lock is unsafe'),
   })
-  const record: unknown = attempt(() => JSON.parse(String(bytes)))
+  const record = attemptJson(String(bytes))
   if (hasExactKeys(record, ['id', 'pid', 'operation', 'createdAt'])) {
     const { id, pid, operation, createdAt } = record
     const named = typeof id === 'string' && typeof operation === 'string' && typeof createdAt === 'string'

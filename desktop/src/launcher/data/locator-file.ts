@@ -4,8 +4,7 @@ import { dirname, join } from 'node:path'
 import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import {
   ensurePrivateDirectory,
-  PRIVATE_DIRECTORY_MODE,
-  PRIVATE_FILE_MODE,
+  PRIVATE_WRITE,
   readStateBytes,
   readStateFile,
   type StateFileRules,
@@ -84,8 +83,5 @@ export async function writeDesktopDataDirectoryState(
   const path = desktopDataDirectoryStatePath(userDataDir)
   ensurePrivateDirectory(dirname(path), () => invalidState(`state directory is unsafe: ${dirname(path)}`))
   readStateBytes(path, fileRules(path)) // an unsafe file blocks the write
-  await writeFileAtomic(path, `${JSON.stringify(state, null, 2)}\n`, {
-    mode: PRIVATE_FILE_MODE,
-    dirMode: PRIVATE_DIRECTORY_MODE,
-  })
+  await writeFileAtomic(path, `${JSON.stringify(state, null, 2)}\n`, PRIVATE_WRITE)
 }

@@ -1,5 +1,6 @@
-import { readFileSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { createRequire } from 'node:module'
+import { readJsonFile } from '../../base/json-file.ts'
 import { isCanonicalSemVer } from '../../base/semver.ts'
 import { desktopError, errorMessage } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
@@ -25,7 +26,7 @@ function readManifest(path: string): unknown {
   if (statSync(path).size > MAX_MANIFEST_BYTES)
     throw desktopError('installed Tovu package manifest is too large')
   try {
-    return JSON.parse(readFileSync(path, 'utf8'))
+    return readJsonFile(path)
   } catch (cause) {
     throw desktopError(`cannot read installed Tovu package manifest: ${errorMessage(cause)}`, { cause })
   }

@@ -7,7 +7,7 @@ import {
   PRIVATE_DIRECTORY_MODE,
   replaceFile,
 } from '../../base/state-file.ts'
-import { attempt } from '../../contracts/attempt.ts'
+import { attemptJson } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
 import { materializeDefaultDesktopProfile } from './creation.ts'
@@ -75,7 +75,7 @@ function loadSelection(statePath: string): { active: string; recovered: boolean 
 }
 
 function parseSelection(text: string): string | undefined {
-  const state = attempt((): unknown => JSON.parse(text))
+  const state = attemptJson(text)
   return isRecord(state) && state.version === 2 && isDesktopProfileName(state.active)
     ? state.active
     : undefined

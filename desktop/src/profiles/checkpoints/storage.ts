@@ -1,7 +1,8 @@
 // The checkpoint store's own folders and files: private, flushed, and published by rename only.
-import { closeSync, fsyncSync, lstatSync, openSync, readFileSync, realpathSync, type Stats } from 'node:fs'
+import { closeSync, fsyncSync, lstatSync, openSync, realpathSync, type Stats } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
+import { readJsonFile } from '../../base/json-file.ts'
 import { sha256 } from '../../base/sha256.ts'
 import {
   ensurePrivateDirectory,
@@ -56,7 +57,7 @@ export function readJson(path: string): unknown {
   const stats = lstatSync(path)
   if (!isPrivateFile(stats)) throw desktopError(`checkpoint file has unsafe type or mode: ${path}`)
   if (stats.size > MEBIBYTE) throw desktopError(`checkpoint file is too large: ${path}`)
-  return JSON.parse(readFileSync(path, 'utf8'))
+  return readJsonFile(path)
 }
 
 export function writeJson(path: string, value: object): void {

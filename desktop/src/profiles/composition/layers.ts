@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import {
@@ -12,6 +12,7 @@ import {
   readProfileManifest,
 } from '@tarnel-ai/tovu-app-boot'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
+import { readJsonFile } from '../../base/json-file.ts'
 import { desktopError, errorMessage } from '../../contracts/errors.ts'
 import { isOneOf, isRecord } from '../../contracts/records.ts'
 import { manifestSection, requireDeclaredBundles } from '../catalog/bundles.ts'
@@ -67,7 +68,7 @@ function loadLayer(packageName: string, profileDir: string): ProfileLayer {
     installPackageUrl: DESKTOP_PACKAGE_URL,
     profilePackageUrl: profileManifestUrl(profileDir),
   }).selected
-  const manifest: unknown = JSON.parse(readFileSync(manifestPath, 'utf8'))
+  const manifest = readJsonFile(manifestPath)
   if (packageName === FR_PACKAGE_NAME && !(isRecord(manifest) && manifest.name === FR_PACKAGE_NAME)) {
     throw desktopError(`selected ${FR_PACKAGE_NAME} bundle has an invalid package identity`)
   }

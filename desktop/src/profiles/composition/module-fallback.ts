@@ -1,18 +1,10 @@
 // The framework lets profiles reach the installation through links in `profiles/node_modules`. A packaged
 // build does that with the resolve hook instead, and clears away what earlier releases linked there.
-import {
-  type Dirent,
-  readdirSync,
-  readFileSync,
-  readlinkSync,
-  rmdirSync,
-  rmSync,
-  statSync,
-  unlinkSync,
-} from 'node:fs'
+import { type Dirent, readdirSync, readlinkSync, rmdirSync, rmSync, statSync, unlinkSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { healProfilesModuleFallback, type Profile } from '@tarnel-ai/tovu-app-boot'
 import { INSTALLED_PACKAGES_FOLDER, isArchivePath, isInsideArchive } from '../../base/application-archive.ts'
+import { readJsonFile } from '../../base/json-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { isRecord } from '../../contracts/records.ts'
 import { manifestSection } from '../catalog/bundles.ts'
@@ -54,7 +46,7 @@ function removeIfObsolete(entry: Dirent): boolean {
 function isGeneratedProxy(folder: string): boolean {
   const manifestPath = join(folder, 'package.json')
   if (statSync(manifestPath).size > MAX_MANIFEST_BYTES) return false
-  const { targets } = manifestSection(JSON.parse(readFileSync(manifestPath, 'utf8')), 'moduleFallback')
+  const { targets } = manifestSection(readJsonFile(manifestPath), 'moduleFallback')
   const urls = isRecord(targets) ? Object.values(targets) : []
   return (
     urls.length > 0 && urls.every((url) => typeof url === 'string' && isArchivePath(filePathOf(url) ?? ''))

@@ -4,12 +4,7 @@ import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { withFileLock, writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { isAbsolutePath } from '../../base/absolute-path.ts'
-import {
-  ensurePrivateDirectory,
-  examine,
-  PRIVATE_DIRECTORY_MODE,
-  PRIVATE_FILE_MODE,
-} from '../../base/state-file.ts'
+import { ensurePrivateDirectory, examine, PRIVATE_WRITE } from '../../base/state-file.ts'
 import { desktopError, errorMessage } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
 import { assertDesktopProfileName } from '../catalog/profile-name.ts'
@@ -75,7 +70,7 @@ export async function writeDisabledState(statePath: string, state: DisabledState
     throw new Error('plugin-management state contains too many disabled bundles')
   }
   const text = withinSizeLimit(`${JSON.stringify({ version: 1, profiles }, null, 2)}\n`)
-  await writeFileAtomic(statePath, text, { mode: PRIVATE_FILE_MODE, dirMode: PRIVATE_DIRECTORY_MODE })
+  await writeFileAtomic(statePath, text, PRIVATE_WRITE)
 }
 
 function parseState(value: unknown): DisabledState {

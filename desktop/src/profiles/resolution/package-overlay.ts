@@ -1,9 +1,10 @@
 // Which copy of a package is used: the installation's, unless the profile's is strictly newer.
-import { readFileSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { findPackageJSON } from 'node:module'
 import { dirname } from 'node:path'
 import isNewer from 'semver/functions/gt.js'
 import parseVersion from 'semver/functions/parse.js'
+import { readJsonFile } from '../../base/json-file.ts'
 import { isCanonicalSemVer } from '../../base/semver.ts'
 import { desktopError, errorCode, errorMessage } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
@@ -95,7 +96,7 @@ function readCandidate(
   if (reading(() => statSync(manifestPath).size) > MAX_MANIFEST_BYTES) {
     throw desktopError(`${source} package manifest is too large for ${packageName}`)
   }
-  const manifest = reading((): unknown => JSON.parse(readFileSync(manifestPath, 'utf8')))
+  const manifest = reading(() => readJsonFile(manifestPath))
   if (!isRecord(manifest) || manifest.name !== packageName) {
     throw desktopError(`${source} package identity is invalid for ${packageName}`)
   }

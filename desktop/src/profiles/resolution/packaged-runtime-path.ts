@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
+import { readJsonFile } from '../../base/json-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
@@ -34,7 +34,7 @@ function resolvePackageRoot(moduleUrl: string, packageName: string): string {
 }
 
 function enclosingPackage(folder: string, packageName: string): string | undefined {
-  const manifest = attempt((): unknown => JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8')))
+  const manifest = attempt(() => readJsonFile(join(folder, 'package.json')))
   if (isRecord(manifest) && manifest.name === packageName) return folder
   return dirname(folder) === folder ? undefined : enclosingPackage(dirname(folder), packageName)
 }

@@ -6,7 +6,7 @@ import { constants, zstdCompressSync, zstdDecompressSync } from 'node:zlib'
 import { parseSessionFormatLogFilename } from '@tarnel-ai/tovu-session-format'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
 import { createFile } from '../../base/state-file.ts'
-import { attempt } from '../../contracts/attempt.ts'
+import { attempt, attemptJson } from '../../contracts/attempt.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import { isOneOf, isRecord } from '../../contracts/records.ts'
 import { firstFrameEnd } from './zstd-frames.ts'
@@ -89,7 +89,7 @@ function withTargetPreset(log: Buffer): Buffer | undefined {
 }
 
 function presetOf(line: string): unknown {
-  const header = attempt((): unknown => JSON.parse(line))
+  const header = attemptJson(line)
   return isRecord(header) && header.type === 'session' ? header.agentPreset : undefined
 }
 

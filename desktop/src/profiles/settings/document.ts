@@ -8,11 +8,11 @@ import { assertAbsolutePath } from '../../base/absolute-path.ts'
 import {
   examine,
   PRIVATE_DIRECTORY_MODE,
-  PRIVATE_FILE_MODE,
+  PRIVATE_WRITE,
   readStateFile,
   type StateFileFault,
 } from '../../base/state-file.ts'
-import { attempt } from '../../contracts/attempt.ts'
+import { attemptJson } from '../../contracts/attempt.ts'
 import { desktopError, desktopTypeError } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
 
@@ -65,10 +65,7 @@ export function loadSettingsDocument(documentPath: string): SettingsDocument {
       const folder = dirname(path)
       if (!examine(folder)) mkdirSync(folder, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
       if (!lstatSync(folder).isDirectory()) throw invalidDocument('document parent must be a real directory')
-      await writeFileAtomic(path, print(changes), {
-        mode: PRIVATE_FILE_MODE,
-        dirMode: PRIVATE_DIRECTORY_MODE,
-      })
+      await writeFileAtomic(path, print(changes), PRIVATE_WRITE)
     },
   }
 }
@@ -91,7 +88,7 @@ export function printJson(root: Record<string, unknown>): string {
 }
 
 function parseJson(text: string): ParsedDocument {
-  const value = attempt((): unknown => JSON.parse(text))
+  const value = attemptJson(text)
   if (value === undefined) throw invalidDocument('JSON could not be parsed')
   const root = asRoot(value)
   return { root, print: (changes) => printJson(withChanges(root, changes)) }

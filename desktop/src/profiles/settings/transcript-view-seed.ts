@@ -1,6 +1,6 @@
 // The framework folds a finished turn's reasoning and tool rows by default; this product shows them.
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
-import { attempt } from '../../contracts/attempt.ts'
+import { attemptJson } from '../../contracts/attempt.ts'
 import { isRecord } from '../../contracts/records.ts'
 import { isJsonDocument, printJson, withChanges } from './document.ts'
 import { readSeedDocument, writeSeedDocument } from './seed-file.ts'
@@ -57,7 +57,7 @@ function seedYaml(document: string | undefined): Seeded {
 }
 
 function seedJson(document: string | undefined): Seeded {
-  const root = document?.trim() === '' ? {} : attempt((): unknown => JSON.parse(document ?? ''))
+  const root = document?.trim() === '' ? {} : attemptJson(document ?? '')
   if (root === undefined) return { problem: 'is not valid JSON; leaving it untouched' }
   if (!isRecord(root)) return { problem: 'is not a map of namespace sections; leaving it untouched' }
   const { [LEAF.namespace]: section = {} } = root

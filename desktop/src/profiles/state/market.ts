@@ -7,6 +7,7 @@ import {
   ensurePrivateDirectory,
   PRIVATE_DIRECTORY_MODE,
   PRIVATE_FILE_MODE,
+  PRIVATE_WRITE,
   readStateFile,
 } from '../../base/state-file.ts'
 import { desktopError, desktopTypeError } from '../../contracts/errors.ts'
@@ -100,10 +101,7 @@ export async function writeDesktopMarketSelection(
   await withFileLock(path, () => {
     // The wait for the lock may have been long.
     ensureFolder()
-    return writeFileAtomic(path, `${JSON.stringify(STATE)}\n`, {
-      mode: PRIVATE_FILE_MODE,
-      dirMode: PRIVATE_DIRECTORY_MODE,
-    })
+    return writeFileAtomic(path, `${JSON.stringify(STATE)}\n`, PRIVATE_WRITE)
   })
   return snapshot(false)
 }

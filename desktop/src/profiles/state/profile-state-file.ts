@@ -8,6 +8,7 @@ import {
   hasMode,
   PRIVATE_DIRECTORY_MODE,
   PRIVATE_FILE_MODE,
+  PRIVATE_WRITE,
   readStateBytes,
   readStateFile,
   type StateFileFault,
@@ -87,10 +88,7 @@ export class ProfileStateFile<State> {
     for (const folder of foldersOf(path)) ensurePrivateDirectory(folder, () => this.#notAFolder(folder))
     // Damaged or foreign state has to be cleared on purpose; a write never papers over it.
     this.read(userDataDir, profileDir)
-    await writeFileAtomic(path, `${JSON.stringify(state, null, 2)}\n`, {
-      mode: PRIVATE_FILE_MODE,
-      dirMode: PRIVATE_DIRECTORY_MODE,
-    })
+    await writeFileAtomic(path, `${JSON.stringify(state, null, 2)}\n`, PRIVATE_WRITE)
     if (process.platform !== 'win32') chmodSync(path, PRIVATE_FILE_MODE)
     return state
   }

@@ -1,6 +1,6 @@
 // What makes a platform, a version and a path fit for an installer.
 import { extname, resolve } from 'node:path'
-import { isAbsolutePath } from '../../base/absolute-path.ts'
+import { isOneLineAbsolutePath } from '../../base/absolute-path.ts'
 import { DESKTOP_EXECUTABLE_NAME } from '../../base/identity.ts'
 import type { DesktopDownloadPlatform, DesktopReleaseChannel } from '../../contracts/updates.ts'
 import { releaseChannelOf } from '../channels.ts'
@@ -44,6 +44,6 @@ export function resolveInstallerPath(path: string, platform: DesktopDownloadPlat
 }
 
 export function resolveAbsolute(path: string, refusal: string): string {
-  if (!isAbsolutePath(path) || /[\r\n]/.test(path)) throw invalidOptions(refusal)
+  if (!isOneLineAbsolutePath(path)) throw invalidOptions(refusal)
   return resolve(path)
 }

@@ -3,14 +3,8 @@ import { lstat, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { compareSemVerVersions } from '../../base/semver.ts'
-import {
-  ensurePrivateDirectory,
-  examine,
-  PRIVATE_DIRECTORY_MODE,
-  PRIVATE_FILE_MODE,
-  readStateFile,
-} from '../../base/state-file.ts'
-import { attempt } from '../../contracts/attempt.ts'
+import { ensurePrivateDirectory, examine, PRIVATE_WRITE, readStateFile } from '../../base/state-file.ts'
+import { attemptJson } from '../../contracts/attempt.ts'
 import { hasExactKeys, isOneOf } from '../../contracts/records.ts'
 import type { DesktopDownloadPlatform } from '../../contracts/updates.ts'
 import { isSupportedVersion } from '../channels.ts'
@@ -49,10 +43,7 @@ export async function recordDesktopUpdateArtifact(
   const record = { stateVersion: STATE_VERSION, ...checkedArtifact(artifact) }
   if (!examine(record.path)?.isFile())
     throw invalidOptions('The retained update installer must be a regular file.')
-  await writeFileAtomic(recordPath(userDataPath), `${JSON.stringify(record)}\n`, {
-    mode: PRIVATE_FILE_MODE,
-    dirMode: PRIVATE_DIRECTORY_MODE,
-  })
+  await writeFileAtomic(recordPath(userDataPath), `${JSON.stringify(record)}\n`, PRIVATE_WRITE)
 }
 
 /** The recorded installer, once the running version has reached the one that it installs. */
@@ -103,7 +94,7 @@ async function readRecord(recordPath: string): Promise<DesktopUpdateArtifact> {
   const invalid = () => invalidOptions('The update artifact cleanup state is invalid.')
   const examined = await lstat(recordPath)
   const text = readStateFile(recordPath, { maxBytes: MAX_RECORD_BYTES, examined, refuse: invalid })
-  const record = attempt((): unknown => JSON.parse(text ?? ''))
+  const record = attemptJson(text ?? '')
   if (!hasExactKeys(record, ['stateVersion', 'platform', 'version', 'path'])) throw invalid()
   const { stateVersion, platform, version, path } = record
   if (stateVersion !== STATE_VERSION || !isOneOf(DESKTOP_DOWNLOAD_PLATFORMS, platform)) throw invalid()

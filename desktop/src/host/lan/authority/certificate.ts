@@ -1,6 +1,6 @@
 // Runs in the main process only. Each data folder has one authority, which issues a new leaf at every call.
-import { createHash } from 'node:crypto'
 import { withFileLock } from '@tarnel-ai/tovu-atomic-write'
+import { sha256 } from '../../../base/sha256.ts'
 import { isCanonicalIpv4 } from '../../../contracts/network-access.ts'
 import {
   type DesktopLanHttpsCertificate,
@@ -43,7 +43,7 @@ export async function createLanHttpsCertificate(
     key: leaf.key,
     cert: leaf.certificate + authority.certificate,
     caCertificate: authority.certificate,
-    caFingerprint: createHash('sha256').update(authority.parsed.raw).digest('hex'),
+    caFingerprint: sha256(authority.parsed.raw),
     addresses,
   })
 }

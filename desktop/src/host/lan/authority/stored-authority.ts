@@ -8,10 +8,11 @@ import {
   hasMode,
   PRIVATE_DIRECTORY_MODE,
   PRIVATE_FILE_MODE,
+  PRIVATE_WRITE,
   readStateFile,
   type StateFileFault,
 } from '../../../base/state-file.ts'
-import { attempt } from '../../../contracts/attempt.ts'
+import { attemptJson } from '../../../contracts/attempt.ts'
 import { errorCode } from '../../../contracts/errors.ts'
 import { hasExactKeys, isRecord } from '../../../contracts/records.ts'
 import { failingAs, stateError } from './failures.ts'
@@ -62,8 +63,7 @@ export function readCaState(statePath: string): PersistedCaStateV1 | undefined {
 
 export function writeCaState(statePath: string, state: PersistedCaStateV1): Promise<void> {
   return failingAs(stateError, 'CA state could not be persisted safely', async () => {
-    const modes = { mode: PRIVATE_FILE_MODE, dirMode: PRIVATE_DIRECTORY_MODE }
-    await writeFileAtomic(statePath, `${JSON.stringify(state, null, 2)}\n`, modes)
+    await writeFileAtomic(statePath, `${JSON.stringify(state, null, 2)}\n`, PRIVATE_WRITE)
     chmodSync(statePath, PRIVATE_FILE_MODE)
   })
 }
@@ -84,7 +84,7 @@ function readText(statePath: string): string | undefined {
 }
 
 function parseCaState(text: string): PersistedCaStateV1 {
-  const root = attempt((): unknown => JSON.parse(text))
+  const root = attemptJson(text)
   if (root === undefined) throw stateError('CA state must contain valid JSON')
   if (!isRecord(root)) throw stateError('CA state root must be an object')
   if (!hasExactKeys(root, ['version', 'certificate', 'sealedPrivateKey']))
