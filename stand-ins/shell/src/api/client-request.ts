@@ -2,9 +2,10 @@ import { EventEmitter } from 'node:events'
 import http from 'node:http'
 import https from 'node:https'
 import { unsupported } from '../unsupported.ts'
+import { completeClass, type Subset } from './surface.ts'
 
 /** What `net.request` gives, for a request without a body that follows no redirect. */
-export class ClientRequest extends EventEmitter {
+export class ClientRequest extends EventEmitter implements Subset<Electron.ClientRequest, 'end'> {
   readonly #request: http.ClientRequest
   #aborted = false
 
@@ -35,3 +36,5 @@ export class ClientRequest extends EventEmitter {
     process.nextTick(() => this.emit('abort'))
   }
 }
+
+completeClass(ClientRequest)

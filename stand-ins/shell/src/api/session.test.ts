@@ -88,3 +88,33 @@ test("shares cookies between a partition's fetch and its pages, and with nobody 
   expect(await fetchIn('two', '/who')).toBe('nobody')
   expect(await app.main(async ({ net }, url) => (await net.fetch(url)).text(), site.origin)).toBe('nobody')
 })
+
+test('reports a redirect without following it, which only net.request can do', async (context) => {
+  const site = await startSite(({ url }, response) => {
+    if (url === '/moved') response.writeHead(302, { location: '/target' }).end()
+  })
+  const { main } = await startFixture(context)
+  const outcomeOf = (path: string) =>
+    main(
+      ({ net }, url) =>
+        new Promise((resolve) =>
+          net
+            .request({ url, redirect: 'manual' })
+            .on('redirect', (status, _method, location) => resolve([status, location]))
+            .on('response', ({ statusCode }) => resolve([statusCode]))
+            .on('error', ({ message }) => resolve(message))
+            .end(),
+        ),
+      site.origin + path,
+    )
+
+  expect(await outcomeOf('/moved')).toEqual([302, `${site.origin}/target`])
+  expect(await outcomeOf('/plain')).toEqual([200])
+  await expect(
+    main(({ net }, url) => net.fetch(url, { redirect: 'manual' }), `${site.origin}/moved`),
+  ).rejects.toThrow('not implement net.fetch')
+  await expect(
+    main(({ net }, url) => net.request({ url, redirect: 'manual' }).followRedirect(), site.origin),
+  ).rejects.toThrow('not implement ClientRequest.followRedirect')
+  expect(site.requests.map(({ url }) => url)).toEqual(['/moved', '/plain'])
+})

@@ -86,10 +86,12 @@ export const session = complete('session', {
 export const net = complete('net', {
   async fetch(input, init) {
     app.assertReady('net')
+    // Node would hand the redirect over, and hide that Electron does not.
+    if (init?.redirect === 'manual') throw unsupported("net.fetch with redirect: 'manual'")
     return fetch(input, init)
   },
   request(options: Electron.ClientRequestConstructorOptions) {
     app.assertReady('net')
     return new ClientRequest(options)
   },
-} satisfies Subset<Electron.Net, 'request'>)
+} satisfies Subset<Electron.Net, 'request'> & { request: unknown })

@@ -102,13 +102,13 @@ export class Shell {
     return this.until(({ windows }) => windows.find((window) => matches(window.url) && !window.loading))
   }
 
-  async eval(window: WindowRef, script: string): Promise<unknown> {
-    return (await this.#call<{ value?: unknown }>('/eval', { ...address(window), script })).value
+  eval(window: WindowRef, script: string): Promise<unknown> {
+    return this.#evaluate('/eval', { ...address(window), script })
   }
 
   /** Runs the body of an async function in the main process, with `electron` in scope. */
-  async evalMain(script: string): Promise<unknown> {
-    return (await this.#call<{ value?: unknown }>('/eval-main', { script })).value
+  evalMain(script: string): Promise<unknown> {
+    return this.#evaluate('/eval-main', { script })
   }
 
   /** Clicks an entry of the tray's menu, or with no labels the tray icon. */
@@ -193,6 +193,11 @@ export class Shell {
       await ended()
     }
     rmSync(this.#folder, { recursive: true, force: true })
+  }
+
+  async #evaluate(path: string, body: object): Promise<unknown> {
+    const { value, isUndefined } = await this.#call<{ value: unknown; isUndefined?: true }>(path, body)
+    return isUndefined ? undefined : value
   }
 
   async #call<Answer>(path: string, body?: object): Promise<Answer> {

@@ -42,7 +42,9 @@ export const ROUTES: Record<string, (body: Body) => unknown> = {
 
 async function outcome(run: () => unknown): Promise<object> {
   try {
-    return { value: await run() }
+    const value = await run()
+    // JSON would drop the key, and the answer would be neither a value nor an error.
+    return value === undefined ? { value: null, isUndefined: true } : { value }
   } catch (error) {
     return { error: error instanceof Error ? error.message : String(error) }
   }
