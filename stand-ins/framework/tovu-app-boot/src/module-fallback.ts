@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { lstat, mkdir, readFile, realpath, symlink, unlink } from 'node:fs/promises'
+import { lstat, mkdir, readFile, realpath, rm, symlink } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import type { Profile } from './profiles.ts'
@@ -32,7 +32,7 @@ async function ensureLink(path: string, target: string): Promise<void> {
   const existing = await lstat(path).catch(() => undefined)
   if (existing) {
     if (!existing.isSymbolicLink() || (await realpath(path).catch(() => undefined)) === target) return
-    await unlink(path)
+    await rm(path, { force: true })
   }
   await mkdir(dirname(path), { recursive: true })
   await symlink(target, path, 'junction').catch((cause: unknown) => {

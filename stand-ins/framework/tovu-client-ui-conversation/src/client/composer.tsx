@@ -12,6 +12,15 @@ import { type DragEvent, type KeyboardEvent, useState } from 'react'
 /** Only a desktop window can tell where a dropped file lies. */
 const desktop: Window & { __TOVU_DESKTOP_FILE_PATH__?: { getPathForFile(file: File): string } } = window
 
+function pathOf(file: File): string {
+  try {
+    return desktop.__TOVU_DESKTOP_FILE_PATH__?.getPathForFile(file) || file.name
+  } catch {
+    // The shell stand-in cannot tell either.
+    return file.name
+  }
+}
+
 interface ComposerProps {
   session: SessionRow
   draft: Store<string>
@@ -44,8 +53,7 @@ export function Composer({ session, draft, send, chooseWorkspace, t }: ComposerP
     const files = [...event.dataTransfer.files]
     if (files.length === 0) return
     event.preventDefault()
-    const paths = files.map((file) => desktop.__TOVU_DESKTOP_FILE_PATH__?.getPathForFile(file) || file.name)
-    draft.set([text, ...paths].join('\n').trimStart())
+    draft.set([text, ...files.map(pathOf)].join('\n').trimStart())
   }
 
   return (
