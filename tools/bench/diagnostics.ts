@@ -40,7 +40,9 @@ export function archiveExport(folder: string) {
     const script = `const { exportDesktopDiagnostics } = await import('${import.meta.resolve('../../desktop/src/diagnostics/archive/export.ts')}')
       const archive = await exportDesktopDiagnostics(${JSON.stringify(userData)}, { appVersion: '1.0.0' })
       if (fs.statSync(archive).size < ${mebibytes * MiB}) throw new Error('the archive lacks evidence')
-      process.stdout.write(String(process.resourceUsage().maxRSS / 1024))`
+      // Not resourceUsage(): its peak begins at that of the parent.
+      const [, peakKiB] = /VmHWM:(.*)kB/.exec(fs.readFileSync('/proc/self/status', 'utf8'))
+      process.stdout.write(String(peakKiB / 1024))`
     return async () => Number(execFileSync(process.execPath, ['-e', script]))
   }
   return compare(3, peakMiB('largest', MAX_DIAGNOSTIC_EVIDENCE_BYTES / MiB), peakMiB('small', 1))
