@@ -33,7 +33,7 @@ export async function send(
   return { status: incoming.statusCode, headers: incoming.headers, text: String(await buffer(incoming)) }
 }
 
-export function portOf(server: NetServer): number {
+function portOf(server: NetServer): number {
   const address = server.address()
   if (typeof address !== 'object' || !address) throw new Error('the server is not listening')
   return address.port

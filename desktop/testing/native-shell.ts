@@ -1,27 +1,21 @@
 // The native runtime on the shell stand-in, facing a Host that only serves a page and notes what it is sent.
-import { once } from 'node:events'
-import { createServer, type RequestListener } from 'node:http'
+import type { RequestListener } from 'node:http'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { startShell } from 'stand-in-shell/client'
 import { onTestFinished, type TestContext } from 'vitest'
 import { temporaryFolder } from './files.ts'
+import { serve } from './http.ts'
 import { requireProgram } from './programs.ts'
 
 /** `accessHeaders` holds, per path, the access header that came with the request, or `null`. */
 export async function recordingServer(answer: RequestListener) {
   const accessHeaders: Record<string, unknown> = {}
-  const server = createServer((request, response) => {
+  const { origin } = await serve((request, response) => {
     accessHeaders[request.url ?? ''] = request.headers['x-tovu-desktop-renderer'] ?? null
     answer(request, response)
   })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  onTestFinished(() => void server.close().closeAllConnections())
-  const address = server.address()
-  return {
-    origin: `http://127.0.0.1:${typeof address === 'object' ? address?.port : address}`,
-    accessHeaders,
-  }
+  return { origin, accessHeaders }
 }
 
 const hostPages: RequestListener = ({ url = '', headers }, response) => {

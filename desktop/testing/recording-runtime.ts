@@ -8,8 +8,6 @@ import type {
   DesktopUpdateAdapter,
 } from '../src/contracts/runtime.ts'
 
-export type RecordingRuntime = ReturnType<typeof recordingRuntime>
-
 /** A native runtime without windows: every operation is a spy, and shells and tray items are kept. */
 export function recordingRuntime(platform: DesktopPlatform = 'linux') {
   const shells = new Set<DesktopShellSpec>()

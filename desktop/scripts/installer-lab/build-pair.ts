@@ -2,6 +2,7 @@
 // A extracts straight into the installation folder, as we ship it; B stages and copies.
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { liesBelow } from '../../src/base/containment.ts'
 import { runCommand } from '../command.ts'
 import { assertPortableExecutable } from '../packaging/artifacts/portable-executable.ts'
 import { readPackageVersion, WINDOWS_INSTALLER_FILE } from '../packaging/artifacts/windows-artifacts.ts'
@@ -25,7 +26,6 @@ import {
   UNPACKED_PATH,
 } from './layout.ts'
 import {
-  liesBelow,
   UNSIGNED_BUILD,
   VARIANT_BUILDERS,
   WINDOWS_NSIS_AB_BUILDER_VERSION,

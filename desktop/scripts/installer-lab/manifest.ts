@@ -1,5 +1,6 @@
 // The manifest binds the two installers of a pair to the one application that both wrap.
-import { dirname, isAbsolute, relative, resolve, sep } from 'node:path'
+import { dirname, resolve } from 'node:path'
+import { liesBelow } from '../../src/base/containment.ts'
 import type { WindowsNsisAbArtifactIdentity, WindowsNsisAbTreeIdentity } from './identity.ts'
 
 export const WINDOWS_NSIS_AB_SCHEMA_VERSION = 2
@@ -60,10 +61,4 @@ export function resolveWindowsNsisAbPath(manifestPath: string, storedPath: strin
   const target = resolve(root, storedPath)
   if (!liesBelow(root, target)) throw new Error(`Windows NSIS A/B path escapes its manifest: ${storedPath}`)
   return target
-}
-
-/** Strictly below: neither the folder itself, nor outside it, nor on another drive. */
-export function liesBelow(folder: string, path: string): boolean {
-  const way = relative(folder, path)
-  return way !== '' && way.split(sep)[0] !== '..' && !isAbsolute(way)
 }

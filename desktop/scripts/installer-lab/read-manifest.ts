@@ -1,5 +1,5 @@
 import { readJsonFile } from '../../src/base/json-file.ts'
-import { isOneOf, isRecord } from '../../src/contracts/records.ts'
+import { isOneOf, isRecord, isWholeNumber } from '../../src/contracts/records.ts'
 import { inEnglishOrder } from '../packaging/file-tree.ts'
 import {
   identifyListing,
@@ -151,7 +151,7 @@ function digest(parent: Section, key: string): string {
 
 function count(parent: Section, key: string): number {
   const value = parent.fields[key]
-  if (typeof value === 'number' && Number.isSafeInteger(value) && value >= 0) return value
+  if (isWholeNumber(value)) return value
   throw broken(parent, key, 'must be a non-negative safe integer')
 }
 

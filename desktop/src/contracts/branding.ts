@@ -1,4 +1,4 @@
-import { isRecord } from './records.ts'
+import { isRecord, isWholeNumber } from './records.ts'
 
 export interface DesktopBranding {
   /** The source's configuration version; 0 means never fetched. */
@@ -41,7 +41,7 @@ function isInertSvg(text: string): boolean {
 export function parseBrandingPayload(payload: unknown): DesktopBranding | undefined {
   if (!isRecord(payload)) return undefined
   const { version, productName = '', productNameEn = '' } = payload
-  if (typeof version !== 'number' || !Number.isSafeInteger(version) || version < 0) return undefined
+  if (!isWholeNumber(version)) return undefined
   if (typeof productName !== 'string' || typeof productNameEn !== 'string') return undefined
 
   const logos: { logoMarkSvg?: string; logoSvg?: string } = {}

@@ -2,7 +2,7 @@
 import type { DesktopLocale } from './locale.ts'
 import type { DesktopPlatform, DesktopWindowMaterial } from './presentation.ts'
 
-export const COMPATIBILITY_CHROME_COMMANDS = [
+const COMPATIBILITY_CHROME_COMMANDS = [
   'state',
   'check-for-updates',
   'terminal',

@@ -4,7 +4,7 @@ import { isOneOf } from './records.ts'
 export type DesktopMarketProvider = 'disabled'
 
 /** Earlier releases stored and sent the other two names. They now mean `disabled`. */
-export const DESKTOP_MARKET_PROVIDER_NAMES = ['disabled', 'community-market', 'tovu-market'] as const
+const DESKTOP_MARKET_PROVIDER_NAMES = ['disabled', 'community-market', 'tovu-market'] as const
 export type DesktopMarketProviderName = (typeof DESKTOP_MARKET_PROVIDER_NAMES)[number]
 
 export interface DesktopMarketSnapshot {

@@ -4,7 +4,7 @@ export type DesktopPlatform = (typeof DESKTOP_PLATFORMS)[number]
 export const DESKTOP_SHELL_MODES = ['compatibility', 'extended', 'advanced'] as const
 export type DesktopShellMode = (typeof DESKTOP_SHELL_MODES)[number]
 
-export const DESKTOP_THEME_SOURCES = ['system', 'light', 'dark'] as const
+const DESKTOP_THEME_SOURCES = ['system', 'light', 'dark'] as const
 export type DesktopThemeSource = (typeof DESKTOP_THEME_SOURCES)[number]
 
 export const DESKTOP_WINDOW_MATERIALS = ['off', 'transparent', 'mica'] as const

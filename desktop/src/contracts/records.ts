@@ -19,3 +19,8 @@ export function isOneOf<const T>(choices: readonly T[], value: unknown): value i
 export function isStringList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every((item) => typeof item === 'string')
 }
+
+/** A safe integer within the bounds, both included. */
+export function isWholeNumber(value: unknown, least = 0, most = Number.MAX_SAFE_INTEGER): value is number {
+  return typeof value === 'number' && Number.isSafeInteger(value) && value >= least && value <= most
+}

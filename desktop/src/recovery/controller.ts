@@ -1,6 +1,7 @@
 // The authority behind plugin removal and rollback while no Host runs. Each goes preview, confirmation,
 // one execution, and only for as long as this start's profile is still the selected one.
 import { assertAbsolutePath } from '../base/absolute-path.ts'
+import { type IssuedPreview, isPreviewId, opaqueId, Previews } from '../base/previews.ts'
 import { attempt } from '../contracts/attempt.ts'
 import { desktopError } from '../contracts/errors.ts'
 import type {
@@ -20,7 +21,6 @@ import {
   safeMutationError,
   safeReadError,
 } from './controller-error.ts'
-import { type IssuedPreview, opaqueId, Previews } from './previews.ts'
 import { projectBundle, projectCheckpoint } from './snapshot.ts'
 
 const GENERATION_ID = /^[\w.:-]{8,160}$/
@@ -90,8 +90,8 @@ export class DesktopStartupRecoveryController {
     assertAbsolutePath(pluginState.homeDir, 'startup recovery Kelmar home', desktopError)
     assertAbsolutePath(pluginState.statePath, 'startup recovery plugin state path', desktopError)
     this.#options = options
-    this.#uninstalls = new Previews('uninstall', now)
-    this.#restores = new Previews('restore', now)
+    this.#uninstalls = new Previews(now)
+    this.#restores = new Previews(now)
   }
 
   snapshot(): Promise<DesktopStartupRecoverySnapshot> {
@@ -111,12 +111,12 @@ export class DesktopStartupRecoveryController {
       const packageName = this.#bundles.find((bundle) => bundle.bundleId === bundleId)?.packageName
       if (!packageName) throw new ControllerError('invalid-target')
       this.#assertUninstallable(packageName)
-      return { ...this.#uninstalls.issue(packageName), packageName }
+      return { ...this.#uninstalls.issue('uninstall', packageName), packageName }
     })
   }
 
   executeUninstall(previewId: string): Promise<DesktopStartupRecoveryUninstallResult> {
-    return this.#execute(this.#uninstalls, previewId, 'plugin-change', async (packageName) => {
+    return this.#execute(this.#uninstalls, 'uninstall', previewId, 'plugin-change', async (packageName) => {
       this.#assertUninstallable(packageName)
       await this.#options.uninstallPlugin(packageName)
       if (this.#listed(packageName)) {
@@ -134,12 +134,12 @@ export class DesktopStartupRecoveryController {
   ): Promise<DesktopStartupRecoveryCheckpointPreview> {
     return this.#read(() => {
       const { snapshotId, capturedAt } = this.#filledSlot(slotId).manifest
-      return { ...this.#restores.issue({ slotId, snapshotId, capturedAt }), slotId, capturedAt }
+      return { ...this.#restores.issue('restore', { slotId, snapshotId, capturedAt }), slotId, capturedAt }
     })
   }
 
   executeCheckpointRestore(previewId: string): Promise<DesktopStartupRecoveryCheckpointResult> {
-    return this.#execute(this.#restores, previewId, 'checkpoint-restore', async (previewed) => {
+    return this.#execute(this.#restores, 'restore', previewId, 'checkpoint-restore', async (previewed) => {
       const { snapshotId, capturedAt } = this.#filledSlot(previewed.slotId).manifest
       if (snapshotId !== previewed.snapshotId || capturedAt !== previewed.capturedAt)
         throw new ControllerError('preview-expired')
@@ -174,12 +174,13 @@ export class DesktopStartupRecoveryController {
 
   async #execute<Target, T>(
     previews: Previews<Target>,
+    kind: string,
     previewId: string,
     stage: DesktopStartupRecoveryOperationStage,
     operation: (target: Target) => Promise<T>,
   ): Promise<T> {
     this.#assertCurrentGeneration()
-    if (!previews.isWellFormed(previewId)) throw new ControllerError('preview-expired')
+    if (!isPreviewId(kind, previewId)) throw new ControllerError('preview-expired')
     // Before the preview is consumed, so that it can still be executed afterwards.
     if (this.#executing) throw new ControllerError('operation-in-progress')
     const target = previews.consume(previewId)

@@ -1,7 +1,7 @@
 import type { Context } from '@tarnel-ai/korvel'
 import v, { type Schema } from '@tarnel-ai/vettle'
 import { DESKTOP_PACKAGE_NAME } from '../base/identity.ts'
-import { MAX_TIMER_DELAY_MS } from '../base/timer-limit.ts'
+import { MAX_TIMER_DELAY_MS } from '../base/timer.ts'
 import { DESKTOP_UPDATE_CHECK_PATH } from '../contracts/routes.ts'
 import { jsonRouteScope, rejectDesktopRequest } from '../host/http/private-route.ts'
 import { handleDesktopUpdateCheckRequest } from '../host/settings/routes.ts'

@@ -13,7 +13,7 @@ export const MAC_RELEASE_FOLDER = join(PACKAGE_ROOT, 'dist', 'mac-release')
 
 export type MacReleaseVerificationOptions = DiskImageOptions
 
-export function macReleaseVerificationOptions(distDir = MAC_RELEASE_FOLDER): MacReleaseVerificationOptions {
+function macReleaseVerificationOptions(distDir = MAC_RELEASE_FOLDER): MacReleaseVerificationOptions {
   return diskImageOptions(resolve(distDir), 'tovu-desktop-dmg-')
 }
 

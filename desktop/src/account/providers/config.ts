@@ -1,5 +1,5 @@
 // The model providers that the ERP assigns to a user. One fault anywhere refuses the whole answer.
-import { isOneOf, isRecord } from '../../contracts/records.ts'
+import { isOneOf, isRecord, isWholeNumber } from '../../contracts/records.ts'
 
 const MAX_PROVIDERS = 32
 const MAX_MODELS = 100
@@ -105,10 +105,6 @@ function isText(value: unknown, limit: number): value is string {
 
 function isLabel(value: unknown, limit: number): value is string {
   return isText(value, limit) && value.trim() !== ''
-}
-
-function isWholeNumber(value: unknown, least: number): value is number {
-  return typeof value === 'number' && Number.isSafeInteger(value) && value >= least
 }
 
 function isOptionalLimit(value: unknown): value is number | undefined {

@@ -1,6 +1,7 @@
 // Finds what may go into an archive. No link is followed, so nothing but our own evidence can get in.
 import { lstatSync, readdirSync } from 'node:fs'
-import { isAbsolute, join, relative, sep } from 'node:path'
+import { join } from 'node:path'
+import { stepsBelow } from '../../base/containment.ts'
 import { DESKTOP_ACTIVE_RUN_ENTRY } from '../crashes/active-run.ts'
 import { DESKTOP_LIFECYCLE_EVIDENCE_ENTRY } from '../lifecycle/events.ts'
 import { isDesktopLogFileName } from '../logs/file-names.ts'
@@ -57,9 +58,8 @@ function dumpsBelow(folder: string, prefix: string): FoundFile[] {
 /** A file that is reached from the root through real folders only. What lies above the root may be linked. */
 function findInside(root: string, path: string | undefined, name: string): FoundFile | undefined {
   if (!path) return undefined
-  const way = relative(root, path)
-  const steps = way.split(sep)
-  if (isAbsolute(way) || steps[0] === '..') return undefined
+  const steps = stepsBelow(root, path)
+  if (!steps) return undefined
   const folders = steps.map((_, depth) => join(root, ...steps.slice(0, depth)))
   return folders.every((folder) => tryExamine(folder)?.isDirectory()) ? findFile(path, name) : undefined
 }

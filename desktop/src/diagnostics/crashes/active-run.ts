@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { unlinkSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { ensurePrivateDirectory, readStateBytes, replaceFile } from '../../base/state-file.ts'
-import { attempt } from '../../contracts/attempt.ts'
+import { attemptJson } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
 
@@ -73,7 +73,7 @@ function readMarker(path: string): StoredMarker | undefined {
 }
 
 function parseMarker(text: string): StoredMarker | undefined {
-  const value = attempt<unknown>(() => JSON.parse(text))
+  const value = attemptJson(text)
   if (!isRecord(value)) return undefined
   const { startedAt, pid, version, ownerId } = value
   if (typeof startedAt !== 'string' || typeof pid !== 'number' || typeof version !== 'string')

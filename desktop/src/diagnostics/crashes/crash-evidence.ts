@@ -1,5 +1,5 @@
-import { DESKTOP_PACKAGE_NAME, DESKTOP_PRODUCT_NAME } from '../../base/identity.ts'
-import { errorMessage } from '../../contracts/errors.ts'
+import { errorLog, orLogFailure } from '../../base/error-log.ts'
+import { DESKTOP_PRODUCT_NAME } from '../../base/identity.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
 import {
   beginDesktopRun,
@@ -40,25 +40,17 @@ export function startDesktopCrashReporting(
  */
 export function startDesktopCrashEvidence(options: DesktopCrashEvidenceOptions): () => void {
   const { userDataDir, appVersion: version, crashReporter, logger } = options
-  const log = (message: string) => logger.error(`${DESKTOP_PACKAGE_NAME}: ${message}`)
-  function orLog<T>(failure: string, step: () => T): T | undefined {
-    try {
-      return step()
-    } catch (cause) {
-      log(`${failure}: ${errorMessage(cause)}`)
-      return undefined
-    }
-  }
+  const log = errorLog(logger)
 
   const { platform, arch, pid } = process
-  orLog('local crash reporting unavailable', () =>
+  orLogFailure(logger, 'local crash reporting unavailable', () =>
     startDesktopCrashReporting(crashReporter, { productName: DESKTOP_PRODUCT_NAME, version, platform, arch }),
   )
-  const run = orLog('active run tracking unavailable', () =>
+  const run = orLogFailure(logger, 'active run tracking unavailable', () =>
     beginDesktopRun(desktopActiveRunPath(userDataDir), { startedAt: new Date().toISOString(), pid, version }),
   )
   if (run?.previousRun) log(`previous desktop run did not shut down cleanly (${describe(run.previousRun)})`)
-  return () => orLog('failed to clear active run marker', () => run?.markClean())
+  return () => orLogFailure(logger, 'failed to clear active run marker', () => run?.markClean())
 }
 
 function describe(run: DesktopRunRecord | UnreadableDesktopRun): string {

@@ -1,4 +1,4 @@
-import { MAX_TIMER_DELAY_MS } from '../../base/timer-limit.ts'
+import { MAX_TIMER_DELAY_MS } from '../../base/timer.ts'
 import { isOneOf } from '../../contracts/records.ts'
 
 export const IMAGE_TIER_NAMES = ['commercial', 'standard', 'fast'] as const

@@ -3,6 +3,7 @@ import type { Context } from '@tarnel-ai/korvel'
 import { boot } from '@tarnel-ai/tovu-app-boot'
 import { provideCommandLine } from '@tarnel-ai/tovu-command-line'
 import { LAUNCH_ENVIRONMENT_KEY } from '@tarnel-ai/tovu-launch-environment'
+import { logFailure } from '../../base/error-log.ts'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
 import { DESKTOP_SETTINGS_NAMESPACE } from '../../contracts/desktop-settings.ts'
 import { DESKTOP_NOTIFICATIONS_SETTINGS_NAMESPACE } from '../../contracts/notification-settings.ts'
@@ -12,7 +13,6 @@ import type { LogFileSink } from '../../diagnostics/logs/file-sink.ts'
 import { installProfilePackageResolver } from '../../profiles/resolution/module-resolution.ts'
 import { DesktopProfileService } from '../../profiles/service/profile-service.ts'
 import { DesktopProfilePreferenceQueue } from '../../profiles/state/preference-queue.ts'
-import { logFailure } from '../log-failure.ts'
 import type { DesktopHostOptions, DesktopStartupGenerationHost } from '../options.ts'
 import { DesktopSettingsController } from '../settings/controller.ts'
 import type { GenerationAccess } from './access.ts'
@@ -118,6 +118,8 @@ function followSettings(
   root.on('settings/updated', (namespace) => {
     if (namespace === DESKTOP_SETTINGS_NAMESPACE) applyLogLevel()
     else if (namespace !== DESKTOP_NOTIFICATIONS_SETTINGS_NAMESPACE) return
-    preferences.captureSettings(current).catch(logFailure(root, 'failed to capture active Profile settings'))
+    preferences
+      .captureSettings(current)
+      .catch(logFailure(root.logger, 'failed to capture active Profile settings'))
   })
 }

@@ -1,5 +1,6 @@
 import type { Context } from '@tarnel-ai/korvel'
 import { resolveProfileDir } from '@tarnel-ai/tovu-app-boot'
+import { logFailure } from '../../base/error-log.ts'
 import type { DesktopRuntime } from '../../contracts/runtime.ts'
 import { canDeleteDesktopProfile, deleteDesktopProfile } from '../../profiles/catalog/deletion.ts'
 import { listDesktopProfiles } from '../../profiles/catalog/discovery.ts'
@@ -9,7 +10,6 @@ import type { DesktopProfileServiceBootstrap } from '../../profiles/service/prof
 import { createFreshDesktopProfile } from '../../profiles/state/fresh-profile.ts'
 import { clearDesktopProfilePreferences } from '../../profiles/state/preferences.ts'
 import { clearDesktopProfileUsageHistory } from '../../profiles/state/usage.ts'
-import { logFailure } from '../log-failure.ts'
 import type { DesktopHostOptions } from '../options.ts'
 
 /** What stands behind the `desktopProfiles` service. */
@@ -34,7 +34,7 @@ export function profileOperations(
       try {
         await clearDesktopProfilePreferences(options.marketUserDataDir, dir)
       } catch (cause) {
-        logFailure(ctx, 'deleted Profile left stale preference state')(cause)
+        logFailure(ctx.logger, 'deleted Profile left stale preference state')(cause)
       }
     },
     persistSelection: (name) => void selectDesktopProfile(selectionStatePath, home, name),

@@ -1,8 +1,8 @@
 import type { Context } from '@tarnel-ai/korvel'
+import { logFailure } from '../../base/error-log.ts'
 import type { DesktopMarketProvider, DesktopMarketSnapshot } from '../../contracts/market.ts'
 import type { DesktopRuntime } from '../../contracts/runtime.ts'
 import type { DesktopProfilePreferenceQueue } from '../../profiles/state/preference-queue.ts'
-import { logFailure } from '../log-failure.ts'
 import { nextTurnTask } from '../next-turn-task.ts'
 import type { DesktopSettingsControllerBootstrap } from '../settings/controller.ts'
 import { desktopWebView } from '../settings/web-view.ts'
@@ -19,7 +19,7 @@ export function settingsOperations(
   frEffective: boolean,
 ): DesktopSettingsControllerBootstrap {
   const restart = nextTurnTask(() => {
-    runtime.requestRestart().catch(logFailure(ctx, 'failed to restart after Desktop setting change'))
+    runtime.requestRestart().catch(logFailure(ctx.logger, 'failed to restart after Desktop setting change'))
   })
   ctx.effect(() => restart.cancel, 'tovu-plugin-desktop: pending Desktop settings restart')
 
@@ -35,7 +35,7 @@ export function settingsOperations(
       ),
     scheduleRestart: restart.schedule,
     scheduleRecoveryRestart() {
-      runtime.requestRecoveryRestart().catch(logFailure(ctx, 'failed to restart in recovery mode'))
+      runtime.requestRecoveryRestart().catch(logFailure(ctx.logger, 'failed to restart in recovery mode'))
     },
     openTerminal: () => runtime.openTerminal(),
     reloadRenderer: () => runtime.reloadRenderer(),

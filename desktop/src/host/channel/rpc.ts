@@ -1,5 +1,5 @@
 import { errorMessage } from '../../contracts/errors.ts'
-import { isRecord } from '../../contracts/records.ts'
+import { isRecord, isWholeNumber } from '../../contracts/records.ts'
 
 export type HostMessage =
   | { readonly kind: 'call'; readonly id: number; readonly method: string; readonly args: readonly unknown[] }
@@ -115,7 +115,7 @@ export class HostRpc<Served, Remote> {
   #receive(message: unknown): void {
     if (this.#closed || !isRecord(message)) return
     const { kind, id, method, args, value, error } = message
-    if (typeof id !== 'number' || !Number.isSafeInteger(id) || id < 1) return
+    if (!isWholeNumber(id, 1)) return
 
     if (kind === 'result' && typeof error === 'string') this.#take(id)?.reject(new Error(error))
     else if (kind === 'result') this.#take(id)?.resolve(value)

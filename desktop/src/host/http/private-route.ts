@@ -1,8 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Context } from '@tarnel-ai/korvel'
 import type { WebHandler } from '@tarnel-ai/tovu-host-webserver'
+import { logFailure } from '../../base/error-log.ts'
 import { desktopLoopbackOrigin } from '../../contracts/network-access.ts'
-import { logFailure } from '../log-failure.ts'
 import type {} from '../services.ts'
 import { answerBare } from './answers.ts'
 import type { JsonRouteScope } from './json-route.ts'
@@ -34,6 +34,6 @@ export function mountPrivateRoute(ctx: Context, label: string, path: string, han
 export function jsonRouteScope(ctx: Context): JsonRouteScope {
   return {
     expectedOrigin: desktopLoopbackOrigin(ctx.webServer.port),
-    reportError: (operation, cause) => logFailure(ctx, `failed to ${operation}`)(cause),
+    reportError: (operation, cause) => logFailure(ctx.logger, `failed to ${operation}`)(cause),
   }
 }

@@ -1,4 +1,4 @@
-import { errorMessage } from '../../contracts/errors.ts'
+import { logFailure } from '../../base/error-log.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
 import {
   DesktopLanHttpsCertificateError,
@@ -27,7 +27,7 @@ export function hostCertificatePreparer({
       const { createLanHttpsCertificate } = await import('./authority/certificate.ts')
       return { certificate: await createLanHttpsCertificate(userDataDir, addresses, protector()) }
     } catch (cause) {
-      logger.error(`tovu-plugin-desktop: LAN HTTPS certificate setup is unavailable: ${errorMessage(cause)}`)
+      logFailure(logger, 'LAN HTTPS certificate setup is unavailable')(cause)
       return {
         failureCode: cause instanceof DesktopLanHttpsCertificateError ? cause.code : 'certificate-state',
       }

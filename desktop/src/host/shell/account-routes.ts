@@ -7,6 +7,7 @@ import {
   type DesktopUserSessionRouteOptions,
   handleDesktopUserSessionRequest,
 } from '../../account/user-session-route.ts'
+import { logFailure } from '../../base/error-log.ts'
 import { PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { DESKTOP_PROVIDER_SYNC_PATH, DESKTOP_USER_SESSION_PATH } from '../../contracts/routes.ts'
@@ -16,7 +17,6 @@ import { isSamePath } from '../../launcher/data/paths.ts'
 import { answerBare } from '../http/answers.ts'
 import { hasForeignOrigin } from '../http/origin.ts'
 import { mountPrivateRoute, mountRoute, rejectDesktopRequest } from '../http/private-route.ts'
-import { logFailure } from '../log-failure.ts'
 
 export function mountUserSessionRoute(ctx: Context): void {
   // On standard error too, which reaches the launcher: this route ends the Host, and its log with it.
@@ -45,7 +45,7 @@ export function mountProviderSyncRoute(ctx: Context, providerApiBaseUrl: string 
 
 function userSessionOptions(ctx: Context, userDataDir: string): DesktopUserSessionRouteOptions {
   const log = (what: string) => ctx.logger.info(`tovu-plugin-desktop: user session switch ${what}`)
-  const reportError = logFailure(ctx, 'failed to record the user session')
+  const reportError = logFailure(ctx.logger, 'failed to record the user session')
 
   async function switchToHomeOf(userKey: string, session?: SwitchUserSession): Promise<void> {
     const source = process.env.TOVU_HOME ? 'environment' : 'default'

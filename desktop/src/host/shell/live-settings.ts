@@ -1,8 +1,8 @@
 import type { Context } from '@tarnel-ai/korvel'
 import type { SettingsScope } from '@tarnel-ai/tovu-settings'
+import { logFailure } from '../../base/error-log.ts'
 import type { DesktopSettings } from '../../contracts/desktop-settings.ts'
 import { type DesktopNetworkExposure, desktopBrowserAccessEnabled } from '../../contracts/network-access.ts'
-import { logFailure } from '../log-failure.ts'
 import { nextTurnTask } from '../next-turn-task.ts'
 import type {} from '../services.ts'
 import { type Config, needsRestart } from './config.ts'
@@ -14,7 +14,7 @@ export function followDesktopSettings(
   config: Config,
 ) {
   const { desktopRuntime: runtime, desktopBrowserAccess: browserAccess, desktopLanHttps: lanHttps } = ctx
-  const logTransitionFailure = logFailure(ctx, 'LAN HTTPS edge transition failed')
+  const logTransitionFailure = logFailure(ctx.logger, 'LAN HTTPS edge transition failed')
 
   function applyAccess(browsers: boolean, exposure: DesktopNetworkExposure): void {
     browserAccess.setOrdinaryBrowserEnabled(browsers)

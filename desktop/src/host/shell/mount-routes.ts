@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import type { Context } from '@tarnel-ai/korvel'
 import { resolveTovuHome } from '@tarnel-ai/tovu-home-paths'
+import { logFailure } from '../../base/error-log.ts'
 import * as paths from '../../contracts/routes.ts'
 import type { DesktopRuntime } from '../../contracts/runtime.ts'
 import { jsonRouteScope, mountPrivateRoute, mountRoute } from '../http/private-route.ts'
-import { logFailure } from '../log-failure.ts'
 import { handleCaDownloadRequest } from '../routes/ca-download.ts'
 import {
   handleDesktopDirectoryPickerRequest,
@@ -61,7 +61,7 @@ function mountDirectoryRoutes(ctx: Context, runtime: DesktopRuntime): void {
         response,
         expectedOrigin,
         () => runtime.pickDirectory(),
-        logFailure(ctx, 'native directory picker failed'),
+        logFailure(ctx.logger, 'native directory picker failed'),
       ),
   )
   mountPrivateRoute(
@@ -74,7 +74,7 @@ function mountDirectoryRoutes(ctx: Context, runtime: DesktopRuntime): void {
         response,
         expectedOrigin,
         (path) => runtime.validateDirectory(path),
-        logFailure(ctx, 'workspace directory validation failed'),
+        logFailure(ctx.logger, 'workspace directory validation failed'),
       ),
   )
 }

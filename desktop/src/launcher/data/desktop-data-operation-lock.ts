@@ -6,7 +6,7 @@ import { isRunning } from '../../base/is-running.ts'
 import { createFile, ensurePrivateDirectory, readStateBytes } from '../../base/state-file.ts'
 import { attemptJson } from '../../contracts/attempt.ts'
 import { errorCode } from '../../contracts/errors.ts'
-import { hasExactKeys } from '../../contracts/records.ts'
+import { hasExactKeys, isWholeNumber } from '../../contracts/records.ts'
 import { once } from '../../contracts/single-run.ts'
 import { desktopDataDirectoryStatePath } from './locator-file.ts'
 import { DesktopDataDirectoryError } from './paths.ts'
@@ -85,8 +85,7 @@ function readOwner(path: string): LockOwner {
   if (hasExactKeys(record, ['id', 'pid', 'operation', 'createdAt'])) {
     const { id, pid, operation, createdAt } = record
     const named = typeof id === 'string' && typeof operation === 'string' && typeof createdAt === 'string'
-    if (named && typeof pid === 'number' && Number.isSafeInteger(pid) && pid >= 1)
-      return { id, pid, operation }
+    if (named && isWholeNumber(pid, 1)) return { id, pid, operation }
   }
   throw busy('Desktop data operation lock is invalid')
 }

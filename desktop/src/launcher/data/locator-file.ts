@@ -10,7 +10,7 @@ import {
   type StateFileRules,
 } from '../../base/state-file.ts'
 import { strictStateRules } from '../../base/strict-state-rules.ts'
-import { hasExactKeys } from '../../contracts/records.ts'
+import { hasExactKeys, isWholeNumber } from '../../contracts/records.ts'
 import { boundedPath, DesktopDataDirectoryError } from './paths.ts'
 
 const MAX_STATE_BYTES = 65_536
@@ -59,9 +59,7 @@ function parseState(text: string): DesktopDataDirectoryStateV1 {
   if (
     !hasExactKeys(state, ['version', 'activeHome', 'previousHome', 'generation', 'updatedAt']) ||
     state.version !== 1 ||
-    typeof state.generation !== 'number' ||
-    !Number.isSafeInteger(state.generation) ||
-    state.generation < 1 ||
+    !isWholeNumber(state.generation, 1) ||
     (state.previousHome !== null && typeof state.previousHome !== 'string')
   ) {
     throw invalidState('locator must contain exactly the supported version-one fields')

@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { isAbsolutePath } from '../../base/absolute-path.ts'
+import { isLexicallyWithin } from '../../base/containment.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 
 const MAX_PATH_BYTES = 32_768
@@ -45,8 +46,7 @@ export function isSamePath(left: string, right: string, platform: string = proce
 
 /** Whether the child is the parent or lies below it. */
 export function containsPath(parent: string, child: string, platform: string = process.platform): boolean {
-  const relative = path.relative(comparable(parent, platform), comparable(child, platform))
-  return relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)
+  return isLexicallyWithin(comparable(parent, platform), comparable(child, platform))
 }
 
 export function isFilesystemRoot(value: string): boolean {

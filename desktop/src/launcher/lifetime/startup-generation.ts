@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { desktopError, errorMessage } from '../../contracts/errors.ts'
+import { logFailure } from '../../base/error-log.ts'
+import { desktopError } from '../../contracts/errors.ts'
 import { once } from '../../contracts/single-run.ts'
 
 const DEFAULT_QUIESCE_TIMEOUT_MS = 5_000
@@ -56,9 +57,7 @@ export class DesktopStartupGeneration {
     this.#recoveryStop ??= this.#disposeHost().then(
       () => true,
       (cause) => {
-        this.#logger.error(
-          `tovu-plugin-desktop: failed to stop the plugin Host before recovery: ${errorMessage(cause)}`,
-        )
+        logFailure(this.#logger, 'failed to stop the plugin Host before recovery')(cause)
         return false
       },
     )

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
-import { desktopError, errorMessage } from '../../contracts/errors.ts'
+import { logFailure } from '../../base/error-log.ts'
+import { desktopError } from '../../contracts/errors.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
 import {
   clearDesktopProfileUsageHistory,
@@ -100,8 +101,6 @@ function selectUsableProfile({ selection, logger }: DataActionOptions, homeDir: 
     const usable = usableProfileNames(homeDir)
     if (usable[0] && !usable.includes(selection.stored)) selection.select(homeDir, usable[0])
   } catch (cause) {
-    logger.error(
-      `tovu-plugin-desktop: selected data directory requires Profile selection in Recovery Assistant: ${errorMessage(cause)}`,
-    )
+    logFailure(logger, 'selected data directory requires Profile selection in Recovery Assistant')(cause)
   }
 }

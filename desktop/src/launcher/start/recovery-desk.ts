@@ -1,3 +1,4 @@
+import { logFailure } from '../../base/error-log.ts'
 import { maskSecrets } from '../../base/mask-secrets.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
@@ -7,7 +8,6 @@ import { DesktopStartupRecoveryWindow } from '../../recovery/assistant-window.ts
 import type { DesktopStartupRecoveryWindowOptions } from '../../recovery/capabilities.ts'
 import type { StartEnding } from './exit.ts'
 import { exportDiagnostics, systemLocale } from './last-resort.ts'
-import { logFailure } from './log-failure.ts'
 import type { StartProgress } from './progress.ts'
 
 type Offers = Pick<

@@ -1,3 +1,4 @@
+import { orLogFailure } from '../../base/error-log.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
 import { createDesktopWebProfile } from '../../profiles/catalog/creation.ts'
 import { desktopProfileStatePath, selectDesktopProfile } from '../../profiles/catalog/selection.ts'
@@ -10,7 +11,6 @@ import {
   resetDesktopSafeModeEnvironment,
 } from '../../recovery/safe-mode.ts'
 import { desktopSafeModeRequested } from '../lifetime/command-line.ts'
-import { orLogFailure } from './log-failure.ts'
 
 /** The paths of a Safe Mode start. Any other start removes what an earlier visit left behind. */
 export function settleSafeMode(userDataDir: string, logger: DesktopLogger): DesktopSafeModePaths | undefined {

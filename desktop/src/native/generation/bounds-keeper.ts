@@ -1,5 +1,6 @@
+import type { LogError } from '../../base/error-log.ts'
+import { Timer } from '../../base/timer.ts'
 import { errorMessage } from '../../contracts/errors.ts'
-import type { LogError } from '../error-log.ts'
 import {
   fitMainWindowBounds,
   type MainWindowBounds,
@@ -18,8 +19,8 @@ interface MeasurableWindow {
 export class BoundsKeeper {
   readonly #store: MainWindowStateStore
   readonly #logError: LogError
+  readonly #pendingSave = new Timer()
   #saved: MainWindowBounds | undefined
-  #pending: NodeJS.Timeout | undefined
 
   constructor(store: MainWindowStateStore, logError: LogError) {
     this.#store = store
@@ -41,12 +42,11 @@ export class BoundsKeeper {
 
   /** A drag is a stream of moves; only where it ends is written. */
   saveSoon(window: MeasurableWindow): void {
-    clearTimeout(this.#pending)
-    this.#pending = setTimeout(() => this.save(window), WINDOW_STATE_WRITE_DELAY_MS).unref()
+    this.#pendingSave.start(WINDOW_STATE_WRITE_DELAY_MS, () => this.save(window))
   }
 
   save(window: MeasurableWindow): void {
-    clearTimeout(this.#pending)
+    this.#pendingSave.cancel()
     if (window.isDestroyed()) return
     const bounds = window.getNormalBounds()
     if (this.#saved && sameMainWindowBounds(bounds, this.#saved)) return

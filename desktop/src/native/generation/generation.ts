@@ -7,11 +7,11 @@ import {
   Tray,
   type WebContents,
 } from 'electron'
+import type { LogError } from '../../base/error-log.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import type { DesktopLocale } from '../../contracts/locale.ts'
 import type { DesktopMenuAction } from '../../contracts/menu-actions.ts'
 import type { DesktopNotification, DesktopShellSpec, RendererBootReport } from '../../contracts/runtime.ts'
-import type { LogError } from '../error-log.ts'
 import { listen } from '../listen.ts'
 import { runMenuAction, toggleDeveloperTools } from '../menus/menu-actions.ts'
 import type { NativePlatformStrategy } from '../platform-strategy.ts'

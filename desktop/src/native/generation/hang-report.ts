@@ -1,4 +1,5 @@
 import { app, type BrowserWindow, type WebContents } from 'electron'
+import type { LogError } from '../../base/error-log.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import {
@@ -8,7 +9,6 @@ import {
   renderRendererHangForensics,
 } from '../../recovery/renderer/forensics.ts'
 import type { DesktopRendererRecovery } from '../../recovery/renderer/reload.ts'
-import type { LogError } from '../error-log.ts'
 
 /** Electron gives working sets in this unit. */
 const KILOBYTE = 1024

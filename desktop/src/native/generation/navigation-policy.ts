@@ -1,6 +1,6 @@
 import { type Event, shell, type WebContents } from 'electron'
+import type { LogError } from '../../base/error-log.ts'
 import { errorMessage } from '../../contracts/errors.ts'
-import type { LogError } from '../error-log.ts'
 import { listen } from '../listen.ts'
 
 const EXTERNAL_SCHEMES = ['https:', 'http:', 'mailto:']

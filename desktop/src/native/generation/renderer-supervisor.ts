@@ -1,4 +1,5 @@
 import { type BrowserWindow, dialog, type RenderProcessGoneDetails, type WebContents } from 'electron'
+import type { LogError } from '../../base/error-log.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import type { DesktopLocale } from '../../contracts/locale.ts'
 import type { RendererBootReport } from '../../contracts/runtime.ts'
@@ -6,7 +7,6 @@ import { formatDesktopExitCode } from '../../diagnostics/crashes/process-watcher
 import { DesktopRendererRecovery } from '../../recovery/renderer/reload.ts'
 import { RENDERER_SURFACE_PROBE } from '../../recovery/renderer/surface-probe.ts'
 import { RendererSurfaceWatchdog } from '../../recovery/renderer/watchdog.ts'
-import type { LogError } from '../error-log.ts'
 import { listen } from '../listen.ts'
 import { rendererRecoveryCopy } from '../texts/confirmation-texts.ts'
 import { LOAD_ABORTED } from '../windows/aborted-load.ts'

@@ -5,7 +5,7 @@ const MIN_ZOOM_LEVEL = -4
 const MAX_ZOOM_LEVEL = 4
 
 /** The level that a key asks for, or nothing when it is no zoom shortcut. */
-export function zoomLevelAfterKey(
+function zoomLevelAfterKey(
   input: Pick<Input, 'type' | 'key' | 'control' | 'meta' | 'alt'>,
   level: number,
 ): number | undefined {

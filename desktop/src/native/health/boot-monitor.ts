@@ -1,6 +1,6 @@
+import type { LogError } from '../../base/error-log.ts'
 import { desktopError, errorMessage } from '../../contracts/errors.ts'
 import type { RendererBootReport } from '../../contracts/runtime.ts'
-import type { LogError } from '../error-log.ts'
 import {
   DesktopRendererHealthGate,
   type DesktopRendererHealthGateOptions,

@@ -1,6 +1,6 @@
 import type { MenuItemConstructorOptions } from 'electron'
+import { errorLog, type LogError } from '../../base/error-log.ts'
 import { errorMessage } from '../../contracts/errors.ts'
-import { errorLog, type LogError } from '../error-log.ts'
 import { applicationMenuLabels, desktopHelpMenuCopy, type NativeMenuLocale } from '../texts/menu-texts.ts'
 import type { DesktopHelpMenuActions } from './help-actions.ts'
 import { separated } from './sections.ts'

@@ -1,4 +1,5 @@
 import type { MenuItemConstructorOptions } from 'electron'
+import type { LogError } from '../../base/error-log.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import type { DesktopLocale } from '../../contracts/locale.ts'
 import type {
@@ -6,7 +7,6 @@ import type {
   DesktopTrayItemRegistration,
   DesktopTraySubmenuItem,
 } from '../../contracts/runtime.ts'
-import type { LogError } from '../error-log.ts'
 import { desktopTrayLabel } from '../texts/tray-labels.ts'
 import { separated } from './sections.ts'
 

@@ -2,6 +2,7 @@
 import { pathToFileURL } from 'node:url'
 import { BrowserWindow, type BrowserWindowConstructorOptions, type Event } from 'electron'
 import { outputPath } from '../../base/package-paths.ts'
+import { desktopTypeError } from '../../contracts/errors.ts'
 import { listen, refuse } from '../listen.ts'
 import { SANDBOXED_PAGE } from './page-security.ts'
 
@@ -17,9 +18,7 @@ const LOCAL_PARTITION = /^tovu-[a-z0-9-]+$/
 export function createDesktopLocalWindow(options: DesktopLocalWindowOptions): BrowserWindow {
   const { partition, preferredSizeMode, ...windowOptions } = options
   if (!LOCAL_PARTITION.test(partition)) {
-    throw new TypeError(
-      'tovu-plugin-desktop: local window partition must be a dedicated in-memory tovu-* partition',
-    )
+    throw desktopTypeError('local window partition must be a dedicated in-memory tovu-* partition')
   }
   const window = new BrowserWindow({
     ...windowOptions,

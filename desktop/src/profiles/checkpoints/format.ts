@@ -1,6 +1,6 @@
 // What a checkpoint is on disk: its files, its manifest and the skip marker. Nothing here touches a file.
 import { desktopError } from '../../contracts/errors.ts'
-import { isOneOf, isRecord } from '../../contracts/records.ts'
+import { isOneOf, isRecord, isWholeNumber } from '../../contracts/records.ts'
 import type { DesktopReleaseChannel } from '../../contracts/updates.ts'
 import { isTimestamp } from '../state/timestamp.ts'
 
@@ -111,10 +111,6 @@ export function checkSlotId(value: unknown): ProfileCheckpointSlotId {
   throw desktopError('invalid checkpoint slot')
 }
 
-export function isCount(value: unknown, most = Number.MAX_SAFE_INTEGER): value is number {
-  return typeof value === 'number' && Number.isSafeInteger(value) && value >= 0 && value <= most
-}
-
 export function parseManifest(
   value: unknown,
   slotId: ProfileCheckpointSlotId,
@@ -179,7 +175,7 @@ function parseFileRecord(
     const { present, sha256, size, mode } = value
     if (present === false) return { name, present }
     const hasDigest = typeof sha256 === 'string' && /^[0-9a-f]{64}$/.test(sha256)
-    if (present === true && hasDigest && isCount(size, cap) && isCount(mode, 0o777))
+    if (present === true && hasDigest && isWholeNumber(size, 0, cap) && isWholeNumber(mode, 0, 0o777))
       return { name, present, sha256, size, mode }
   }
   throw desktopError('checkpoint manifest is invalid')

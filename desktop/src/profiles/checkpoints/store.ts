@@ -7,6 +7,7 @@ import { assertAbsolutePath } from '../../base/absolute-path.ts'
 import { DESKTOP_PACKAGE_NAME, DESKTOP_RELEASE_CHANNEL } from '../../base/identity.ts'
 import { examine } from '../../base/state-file.ts'
 import { desktopError } from '../../contracts/errors.ts'
+import { isWholeNumber } from '../../contracts/records.ts'
 import type { DesktopReleaseChannel } from '../../contracts/updates.ts'
 import { profileKey } from '../state/profile-key.ts'
 import { isTimestamp } from '../state/timestamp.ts'
@@ -20,7 +21,6 @@ import {
   DEFAULT_FILE_CAPS,
   DESKTOP_PROFILE_CHECKPOINT_FILES,
   DESKTOP_PROFILE_CHECKPOINT_SLOT_IDS,
-  isCount,
   isSameFile,
   type ProfileCheckpointFileName,
   type ProfileCheckpointManifest,
@@ -132,7 +132,7 @@ export class DesktopProfileCheckpoint {
     this.releaseChannel = checkReleaseChannel(options.releaseChannel ?? DESKTOP_RELEASE_CHANNEL)
     this.#caps = { ...DEFAULT_FILE_CAPS, ...options.maxFileBytes }
     for (const name of DESKTOP_PROFILE_CHECKPOINT_FILES) {
-      if (!isCount(this.#caps[name])) throw desktopError(`invalid size limit for ${name}`)
+      if (!isWholeNumber(this.#caps[name])) throw desktopError(`invalid size limit for ${name}`)
     }
     this.#now = options.now ?? Date.now
     this.profileRoot = checkpointFolder(this.userDataDir, this.profileIdentity)

@@ -1,6 +1,6 @@
-import { randomBytes } from 'node:crypto'
 import { type Context, Service } from '@tarnel-ai/korvel'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
+import { isPreviewId, opaqueId, Previews } from '../../base/previews.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import {
   assertSwitchable,
@@ -20,10 +20,7 @@ import {
 } from './inventory.ts'
 import { isSafePackageName } from './package-names.ts'
 
-const PREVIEW_TTL_MS = 5 * 60_000
-const MAX_PREVIEWS = 256
 const BUNDLE_ID_PATTERN = /^bundle_[\w-]{32}$/
-const PREVIEW_ID_PATTERNS = { disable: /^disable_[\w-]{43}$/, enable: /^enable_[\w-]{43}$/ }
 
 export interface DesktopPluginsBootstrap extends DesktopPluginStateBootstrap {
   /** The manifest of this installation. */
@@ -64,10 +61,9 @@ declare module '@tarnel-ai/korvel' {
 /** Not part of the standard boot: a Host plugin that offers bundle management mounts it. */
 export class DesktopPluginsService extends Service implements DesktopPlugins {
   private readonly bootstrap: DesktopPluginsBootstrap
-  private readonly now: () => number
   private readonly bundleIds = new Map<string, string>()
-  /** In the order of minting. An id spells its action, and this instance knows only one profile. */
-  private readonly previews = new Map<string, { packageName: string; expiry: number }>()
+  /** Of package names. An id spells its action, and this instance knows only one profile. */
+  private readonly previews: Previews<string>
   private disposed = false
   private executing = false
 
@@ -76,7 +72,7 @@ export class DesktopPluginsService extends Service implements DesktopPlugins {
     assertAbsolutePath(bootstrap.installAnchor, 'desktop plugins install anchor', desktopError)
     super(ctx, 'desktopPlugins')
     this.bootstrap = { ...bootstrap }
-    this.now = bootstrap.now ?? Date.now
+    this.previews = new Previews(bootstrap.now ?? Date.now)
     ctx.effect(
       () => () => {
         this.disposed = true
@@ -90,7 +86,7 @@ export class DesktopPluginsService extends Service implements DesktopPlugins {
   list(): DesktopPluginBundle[] {
     this.assertActive()
     return readDesktopProfileBundleInventory(this.bootstrap).map((bundle) => {
-      const bundleId = this.bundleIds.get(bundle.packageName) ?? `bundle_${randomText(24)}`
+      const bundleId = this.bundleIds.get(bundle.packageName) ?? opaqueId('bundle', 24)
       this.bundleIds.set(bundle.packageName, bundleId)
       return { bundleId, ...bundle }
     })
@@ -131,37 +127,24 @@ export class DesktopPluginsService extends Service implements DesktopPlugins {
     const bundle = this.list().find((candidate) => candidate.bundleId === bundleId)
     assertSwitchable(action, bundle)
 
-    const now = this.now()
-    for (const [id, { expiry }] of this.previews) if (expiry <= now) this.previews.delete(id)
-    const [earliest] = this.previews.keys()
-    if (earliest && this.previews.size >= MAX_PREVIEWS) this.previews.delete(earliest)
-
     const { packageName } = bundle
-    const previewId = `${action}_${randomText(32)}`
-    const expiry = now + PREVIEW_TTL_MS
-    this.previews.set(previewId, { packageName, expiry })
-    return {
-      previewId,
-      profileName: this.bootstrap.profileName,
-      packageName,
-      expiresAt: new Date(expiry).toISOString(),
-    }
+    const { previewId, expiresAt } = this.previews.issue(action, packageName)
+    return { previewId, profileName: this.bootstrap.profileName, packageName, expiresAt }
   }
 
   private async execute(action: BundleAction, previewId: string): Promise<DesktopPluginDisableResult> {
     this.assertActive()
-    if (!PREVIEW_ID_PATTERNS[action].test(previewId)) throw previewExpired()
+    if (!isPreviewId(action, previewId)) throw previewExpired()
     if (this.executing) {
       throw new DesktopPluginsError('persistence-failed', 'Another Desktop plugin change is already running.')
     }
-    const preview = this.previews.get(previewId)
-    this.previews.delete(previewId)
-    if (!preview || preview.expiry <= this.now()) throw previewExpired()
+    const packageName = this.previews.consume(previewId)
+    if (packageName === undefined) throw previewExpired()
 
     this.executing = true
     try {
       // Asked again under the lock, since the generation may end while we wait for it.
-      return await switchBundle(action, this.bootstrap, preview.packageName, () => this.assertActive())
+      return await switchBundle(action, this.bootstrap, packageName, () => this.assertActive())
     } catch (cause) {
       throw asPluginsError(cause)
     } finally {
@@ -172,10 +155,6 @@ export class DesktopPluginsService extends Service implements DesktopPlugins {
   private assertActive(): void {
     if (this.disposed) throw desktopError('desktopPlugins service disposed')
   }
-}
-
-function randomText(bytes: number): string {
-  return randomBytes(bytes).toString('base64url')
 }
 
 function previewExpired(): DesktopPluginsError {

@@ -1,9 +1,9 @@
 // Where a module lies, with links followed. Nothing inside the archive is ever looked up: its paths are
 // stable as they are, and one lookup per archived module makes the Host slow to boot on Windows.
 import { realpathSync } from 'node:fs'
-import { isAbsolute, relative, sep } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { isArchivePath } from '../../base/application-archive.ts'
+import { isLexicallyWithin, stepsBelow } from '../../base/containment.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import type { ProfileResolverRegistration } from './resolver-state.ts'
 
@@ -31,10 +31,6 @@ export function canonicalModuleKey(registration: ProfileResolverRegistration, ur
   return key
 }
 
-export function isLexicallyWithin(folder: string, path: string): boolean {
-  return stepsBelow(folder, path) !== undefined
-}
-
 export function isWithin(registration: ProfileResolverRegistration, folder: string, path: string): boolean {
   return (
     isLexicallyWithin(folder, path) ||
@@ -44,11 +40,6 @@ export function isWithin(registration: ProfileResolverRegistration, folder: stri
 
 /** Whether the path is the folder itself or lies directly in it. */
 export function isAtTopOf(folder: string, path: string): boolean {
-  return stepsBelow(folder, path)?.length === 1
-}
-
-function stepsBelow(folder: string, path: string): string[] | undefined {
-  const way = relative(folder, path)
-  const steps = way.split(sep)
-  return isAbsolute(way) || steps[0] === '..' ? undefined : steps
+  const steps = stepsBelow(folder, path)
+  return steps !== undefined && steps.length <= 1
 }

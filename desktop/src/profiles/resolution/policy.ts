@@ -1,10 +1,11 @@
 // Which side answers a request. Both module systems go through here; they differ only in their `ModuleRequest`.
 import { join } from 'node:path'
 import { INSTALLED_PACKAGES_FOLDER, isArchivePath } from '../../base/application-archive.ts'
+import { isLexicallyWithin } from '../../base/containment.ts'
 import { errorCode } from '../../contracts/errors.ts'
 import { isOneOf } from '../../contracts/records.ts'
 import { DESKTOP_PACKAGE_URL } from './installation.ts'
-import { canonicalModuleKey, filePathOf, isLexicallyWithin, isWithin } from './module-paths.ts'
+import { canonicalModuleKey, filePathOf, isWithin } from './module-paths.ts'
 import {
   type PackageOverlayCandidate,
   PackageOverlayNotFoundError,

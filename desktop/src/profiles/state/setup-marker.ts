@@ -2,7 +2,7 @@
 // use is as evidence that the profile has been started before.
 import { isCanonicalSemVer } from '../../base/semver.ts'
 import { desktopError, desktopTypeError } from '../../contracts/errors.ts'
-import { hasExactKeys, isOneOf, isRecord } from '../../contracts/records.ts'
+import { hasExactKeys, isOneOf, isRecord, isWholeNumber } from '../../contracts/records.ts'
 import { PROFILE_STATE_LAYOUT, ProfileStateFile } from './profile-state-file.ts'
 import { parseRecordedAt } from './timestamp.ts'
 
@@ -137,7 +137,6 @@ function parseVersions(
   }
   const versions = { desktopVersion: semVer('desktopVersion'), tovuVersion: semVer('tovuVersion') }
   const { setupRevision } = record
-  if (typeof setupRevision !== 'number' || !Number.isSafeInteger(setupRevision) || setupRevision < 1)
-    throw fail('setupRevision must be a positive safe integer')
+  if (!isWholeNumber(setupRevision, 1)) throw fail('setupRevision must be a positive safe integer')
   return { ...versions, setupRevision }
 }

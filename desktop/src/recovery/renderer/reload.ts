@@ -1,6 +1,6 @@
+import { Timer } from '../../base/timer.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import type { RendererBootReport } from '../../contracts/runtime.ts'
-import { Timer } from './timer.ts'
 
 /** One delay for each reload of the budget. */
 export const RETRY_DELAYS_MS: readonly number[] = [0, 1000, 3000]

@@ -1,4 +1,4 @@
-import { Timer } from './timer.ts'
+import { Timer } from '../../base/timer.ts'
 
 const CHECK_PERIOD_MS = 5000
 const ANSWER_DEADLINE_MS = 10_000

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { app } from 'electron'
+import { orLogFailure } from '../../../base/error-log.ts'
 import { maskSecrets } from '../../../base/mask-secrets.ts'
 import { desktopError, errorMessage } from '../../../contracts/errors.ts'
 import { desktopLanAddresses } from '../../../host/lan/addresses.ts'
@@ -18,7 +19,6 @@ import {
   installDesktopTovuRuntime,
 } from '../../../terminal/command-runtime.ts'
 import type { Start } from '../begin.ts'
-import { orLogFailure } from '../log-failure.ts'
 import type { Profile } from './profile.ts'
 import type { Launch } from './readiness.ts'
 import { openCheckpoints } from './recovery.ts'

@@ -1,10 +1,10 @@
+import { orLogFailure } from '../../../base/error-log.ts'
 import { pairedTexts } from '../../../contracts/locale.ts'
 import { desktopRecoveryCopy } from '../../../contracts/recovery-texts.ts'
 import type { DesktopNotification } from '../../../contracts/runtime.ts'
 import { desktopNativeCopy } from '../../../native/texts/dialog-texts.ts'
 import type { SkippedOptionalEntry } from '../../../profiles/composition/prepared-profile.ts'
 import type { Start } from '../begin.ts'
-import { orLogFailure } from '../log-failure.ts'
 import type { Composed } from './composition.ts'
 import type { Home } from './home.ts'
 

@@ -1,7 +1,7 @@
+import { orLogFailure } from '../../../base/error-log.ts'
 import type { RendererBootReport } from '../../../contracts/runtime.ts'
 import type { RendererHealthFailureReason } from '../../../native/health/gate.ts'
 import type { Start } from '../begin.ts'
-import { orLogFailure } from '../log-failure.ts'
 import type { Composed } from './composition.ts'
 
 export class RendererStartupFailure extends Error {

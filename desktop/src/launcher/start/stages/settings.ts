@@ -1,5 +1,6 @@
 // Brings the settings document and the profile's preferences into agreement, composing again after every
 // write that can change the composition.
+import { logFailure } from '../../../base/error-log.ts'
 import type { PreparedDesktopProfile } from '../../../profiles/composition/prepared-profile.ts'
 import {
   readDesktopSetupWizardSettings,
@@ -24,7 +25,6 @@ import {
 import { hasDesktopProfileUsageHistory } from '../../../profiles/state/usage.ts'
 import { DESKTOP_SAFE_MODE_DEFAULTS } from '../../../recovery/safe-mode.ts'
 import type { Start } from '../begin.ts'
-import { logFailure } from '../log-failure.ts'
 import type { Profile } from './profile.ts'
 
 export type Compose = () => PreparedDesktopProfile

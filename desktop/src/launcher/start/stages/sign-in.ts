@@ -6,10 +6,10 @@ import {
   writeDesktopLoginMemory,
 } from '../../../account/login-memory.ts'
 import { createResidentLoginWindow, runMainLoginSurface } from '../../../account/login-window.ts'
+import { orLogFailure } from '../../../base/error-log.ts'
 import { desktopError } from '../../../contracts/errors.ts'
 import type { SwitchUserSession } from '../../../contracts/runtime.ts'
 import type { Start } from '../begin.ts'
-import { orLogFailure } from '../log-failure.ts'
 
 /** Empty for a start without a sign-in: Safe Mode, recovery mode, or an explicit `TOVU_HOME`. */
 export interface Account {

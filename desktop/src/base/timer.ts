@@ -1,3 +1,6 @@
+/** A timer with a longer delay fires at once. */
+export const MAX_TIMER_DELAY_MS = 2 ** 31 - 1
+
 /** One pending callback at most. It never keeps the process alive. */
 export class Timer {
   #pending: NodeJS.Timeout | undefined
