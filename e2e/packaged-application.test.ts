@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { appendFileSync, existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { extractFile } from '@electron/asar'
@@ -7,6 +7,7 @@ import { writeDistribution } from 'stand-in-shell/distribution'
 import { expect, test } from 'vitest'
 import manifest from '../desktop/package.json' with { type: 'json' }
 import { PACKAGE_ROOT } from '../desktop/scripts/package-root.ts'
+import { replaceFile } from '../desktop/src/base/state-file.ts'
 import { temporaryFolder } from '../desktop/testing/files.ts'
 import { requireProgram } from '../desktop/testing/programs.ts'
 import { Machine, WEB_CLIENT } from './machine.ts'
@@ -45,8 +46,11 @@ test.runIf(process.platform === 'linux')(
     expect(readdirSync(join(resources, 'app.asar.unpacked', cloning))).toContain('reflink-darwin-arm64')
 
     const environmentFile = join(resources, '.env.prod')
-    expect(existsSync(environmentFile)).toBe(true)
-    appendFileSync(environmentFile, '\nDESKTOP_RELEASE_PREFIX=from-the-package\n')
+    // Replaced, not appended to: in CI the packager makes it a hard link to the checkout's own file.
+    replaceFile(
+      environmentFile,
+      `${readFileSync(environmentFile)}\nDESKTOP_RELEASE_PREFIX=from-the-package\n`,
+    )
     const machine = new Machine(context, {
       executable: join(application, manifest.name),
       env: { TOVU_DESKTOP_ENV: undefined },
