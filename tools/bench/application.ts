@@ -4,6 +4,7 @@ import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SHELL_EXECUTABLE } from 'stand-in-shell/client'
+import { writeDesktopLoginMemory } from '../../desktop/src/account/login-memory.ts'
 import { DESKTOP_DATA_DIRECTORY_NAME } from '../../desktop/src/base/identity.ts'
 import { outputPath } from '../../desktop/src/base/package-paths.ts'
 import { attempt } from '../../desktop/src/contracts/attempt.ts'
@@ -44,8 +45,10 @@ async function run(
 ) {
   const [path, text] = [join(home, evidence[0]), evidence[1]]
   rmSync(path, { force: true })
+  // The start that users wait for every morning: that of someone who has signed in before.
+  await writeDesktopLoginMemory(join(home, '.config', DESKTOP_DATA_DIRECTORY_NAME), { userKey: 'alice' })
   const { PATH, STAND_IN_CHROMIUM, STAND_IN_PLATFORM } = process.env
-  const env = { PATH, STAND_IN_CHROMIUM, STAND_IN_PLATFORM, HOME: home, TOVU_HOME: join(home, 'tovu') }
+  const env = { PATH, STAND_IN_CHROMIUM, STAND_IN_PLATFORM, HOME: home }
   const shell = spawn(SHELL_EXECUTABLE, [main], { env, cwd: home, stdio: ['ignore', 'ignore', 'inherit'] })
   const closed = once(shell, 'close')
   const deadline = AbortSignal.timeout(START_LIMIT_MS)
