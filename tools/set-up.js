@@ -32,20 +32,24 @@ function run(command, args) {
   process.exit(1)
 }
 
+const patches = readdirSync(join(root, 'patches')).filter((file) => file.endsWith('.patch'))
+
 function installDependencies() {
-  const stamp = join(root, 'node_modules', '.installed-lock')
-  const lock = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
-    .digest('hex')
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return
+  // A changed patch applies only to the package as it was published, so it needs a fresh install too.
+  const hash = createHash('sha256')
+  for (const file of ['package-lock.json', ...patches.map((name) => `patches/${name}`)])
+    hash.update(readFileSync(join(root, file)))
+  const wanted = hash.digest('hex')
+  const stamp = join(root, 'node_modules', '.installed-from')
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
   console.log('Installing dependencies…')
   run('npm', ['ci', '--loglevel=error'])
-  writeFileSync(stamp, lock)
+  writeFileSync(stamp, wanted)
 }
 
 /** Each `patches/<package>@<version>.patch` names its files relative to the installed package; `+` ends a scope. */
 function applyPatches() {
-  for (const name of readdirSync(join(root, 'patches')).filter((file) => file.endsWith('.patch'))) {
+  for (const name of patches) {
     const installed = name.slice(0, name.lastIndexOf('@')).replace('+', '/')
     const apply = ['apply', `--directory=node_modules/${installed}`, `patches/${name}`]
     const applied = spawnSync('git', [...apply, '--reverse', '--check'], { cwd: root }).status === 0
