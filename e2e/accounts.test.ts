@@ -1,16 +1,10 @@
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
 import { ERP_PATHS } from 'stand-in-services/erp'
 import { expect, test } from 'vitest'
 import { writeDesktopLoginMemory } from '../desktop/src/account/login-memory.ts'
 import { writeFiles } from '../desktop/testing/files.ts'
 import { confirm, PATIENTLY, pageOf, press, WEB_CLIENT } from './machine.ts'
-import { ask, office, signIn } from './office.ts'
-
-async function signOut(page: Page): Promise<void> {
-  await page.getByTestId('button-user-avatar').click()
-  await page.getByTestId('menuitem-user-sign-out').click({ noWaitAfter: true })
-}
+import { ask, office, signIn, signOut } from './office.ts'
 
 test('two people share one window in turn, each in their own home and under their own name in the audit', async (context) => {
   const { machine, erp } = await office(context, 'darwin')

@@ -37,6 +37,11 @@ export async function signIn(machine: Machine, shell: Shell, erp: Erp, account: 
   return shell.page(window)
 }
 
+export async function signOut(page: Page): Promise<void> {
+  await page.getByTestId('button-user-avatar').click()
+  await page.getByTestId('menuitem-user-sign-out').click({ noWaitAfter: true })
+}
+
 /** Sends a message, and waits for the scripted model's answer to it. */
 export async function ask(page: Page, message: string): Promise<void> {
   const composer = page.getByRole('textbox', { name: 'Message' })

@@ -15,7 +15,7 @@ import type { DesktopNotification, DesktopShellSpec, RendererBootReport } from '
 import { listen } from '../listen.ts'
 import { runMenuAction, toggleDeveloperTools } from '../menus/menu-actions.ts'
 import type { NativePlatformStrategy } from '../platform-strategy.ts'
-import { desktopWindowOptions } from '../windows/main-window-options.ts'
+import { desktopWindowOptions, lendVibrancy } from '../windows/main-window-options.ts'
 import type { MainWindowStateStore } from '../windows/main-window-state.ts'
 import { SANDBOXED_PAGE } from '../windows/page-security.ts'
 import { applicationNeedsReveal } from '../windows/reveal.ts'
@@ -208,7 +208,10 @@ export class NativeShellGeneration {
     if (strategy.platform !== 'linux') nativeTheme.themeSource = spec.readThemeSource()
     const minimum = { width: spec.minWidth, height: spec.minHeight }
     const restored = bounds.restore(minimum, (saved) => screen.getDisplayMatching(saved).workArea)
-    if (residentWindow && !isolated) return residentWindow
+    if (residentWindow && !isolated) {
+      if (spec.material === 'transparent') this.#undo.push(lendVibrancy(residentWindow))
+      return residentWindow
+    }
 
     const window = new BrowserWindow({
       ...desktopWindowOptions(spec, icon, strategy.platform, bridgeScriptPath),

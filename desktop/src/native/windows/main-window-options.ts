@@ -1,4 +1,4 @@
-import type { BrowserWindowConstructorOptions, NativeImage } from 'electron'
+import type { BrowserWindow, BrowserWindowConstructorOptions, NativeImage } from 'electron'
 import { desktopError } from '../../contracts/errors.ts'
 import { DESKTOP_PLATFORMS } from '../../contracts/presentation.ts'
 import { isOneOf } from '../../contracts/records.ts'
@@ -76,6 +76,20 @@ const MACOS_VIBRANCY: BrowserWindowConstructorOptions = {
   backgroundColor: TRANSPARENT_BACKGROUND,
   vibrancy: 'sidebar',
   visualEffectState: 'followWindow',
+}
+
+/**
+ * For a window made before its user's material was known, whose dark background would otherwise show
+ * through the page's rail in the light theme too. Returns what makes it opaque again.
+ */
+export function lendVibrancy(window: BrowserWindow): () => void {
+  window.setVibrancy('sidebar')
+  window.setBackgroundColor(TRANSPARENT_BACKGROUND)
+  return () => {
+    if (window.isDestroyed()) return
+    window.setBackgroundColor(WINDOW_BACKGROUND)
+    window.setVibrancy(null)
+  }
 }
 
 function customChrome(

@@ -231,6 +231,11 @@ export class BrowserWindow extends EventEmitter implements Subset<Electron.Brows
     this.emit('resize')
   }
 
+  setBackgroundColor(background: string): void {
+    this.#record('backgroundColor', background)
+    this.#contents.page.present({ background })
+  }
+
   // Recorded only
 
   readonly flashFrame = (flag: boolean) => this.#record('flashFrame', flag)
