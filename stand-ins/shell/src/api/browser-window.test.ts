@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { expect, onTestFinished, type TestContext, test } from 'vitest'
 import { requireProgram } from '../../../../desktop/testing/programs.ts'
-import { type FixtureApp, openWindow, PATIENTLY, startFixture } from '../../testing/fixture-app.ts'
+import { type FixtureApp, openWindow, PATIENTLY, startFixture, startSite } from '../../testing/fixture-app.ts'
 
 function hideOnClose({ main }: FixtureApp) {
   return main(({ BrowserWindow }) => {
@@ -62,9 +62,12 @@ test('passes keys, editing commands, zoom and the theme on to its page', async (
   expect((await app.shell.screenshot(1)).readUInt32BE(16)).toBe(1200)
 })
 
-test('on a display, regains the page of a window that the user closed', async (context) => {
+test('on a display, regains the page of a window that the user closed, with its session cookie', async (context) => {
   const app = await startFixture(context, { env: { DISPLAY: await startDisplay(context) } })
-  await openWindow(app, undefined, { width: 900, height: 500 })
+  const site = await startSite((_request, response) => {
+    if (site.requests.length === 1) response.setHeader('set-cookie', 'visit=first')
+  })
+  await openWindow(app, `${site.origin}/?state=kept`, { width: 900, height: 500 })
   await hideOnClose(app)
   expect(await app.shell.eval(1, 'navigator.userAgent')).not.toContain('Headless')
   await expect.poll(() => app.shell.eval(1, '[innerWidth, innerHeight]'), PATIENTLY).toEqual([900, 500])
@@ -72,8 +75,11 @@ test('on a display, regains the page of a window that the user closed', async (c
   await (await app.shell.page(1)).close()
   await app.shell.until(({ windows }) => windows[0]?.visible === false)
   await app.main(({ BrowserWindow }) => BrowserWindow.fromId(1)?.show())
-  await app.shell.window('page.html')
-  expect(await app.shell.eval(1, 'state')).toBe('a b&c')
+  await app.shell.window(site.origin)
+  expect(await app.shell.eval(1, '[location.search, document.cookie]')).toEqual([
+    '?state=kept',
+    'visit=first',
+  ])
 
   await openWindow(app, undefined, { width: 480, height: 200, webPreferences: { partition: 'dialog' } })
   await expect.poll(() => app.shell.eval(2, '[innerWidth, innerHeight]'), PATIENTLY).toEqual([480, 200])

@@ -3,7 +3,7 @@ import { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
 import { cp, mkdir, rename, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { DATA_HOME } from '../process/environment.ts'
+import { DATA_HOME, HAS_DISPLAY } from '../process/environment.ts'
 import { records } from './records.ts'
 import { complete, type Subset } from './surface.ts'
 
@@ -50,18 +50,22 @@ complete('nativeTheme', NativeTheme.prototype)
 // Every page listens.
 export const nativeTheme = new NativeTheme().setMaxListeners(0)
 
+/** No file manager opens, so a person at the display is told where to look. */
+function reveal(path: string): void {
+  records.opened.push(path)
+  if (HAS_DISPLAY) console.log(`A file manager would now show ${path}`)
+}
+
 export const shell = complete('shell', {
   async openExternal(url) {
     records.opened.push(url)
   },
   async openPath(path) {
     if (!existsSync(path)) return 'Failed to open path'
-    records.opened.push(path)
+    reveal(path)
     return ''
   },
-  showItemInFolder(path) {
-    records.opened.push(path)
-  },
+  showItemInFolder: reveal,
   async trashItem(path) {
     const trash = join(DATA_HOME, 'Trash', 'files')
     await mkdir(trash, { recursive: true, mode: 0o700 })

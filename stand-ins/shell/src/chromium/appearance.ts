@@ -44,6 +44,22 @@ export async function applyAppearance(
   if (resized) root.tell('Browser.setContentsSize', { windowId, width, height })
 }
 
+/** Left to itself, Chromium opens every window in the corner of the screen, where a question is overlooked. */
+export async function centreWindow({ browser, channel, id }: Target, size: Electron.Size): Promise<void> {
+  const { root } = browser.connection
+  const [{ windowId }, { result }] = await Promise.all([
+    root.send('Browser.getWindowForTarget', { targetId: id }),
+    channel.send('Runtime.evaluate', {
+      expression: `({
+        left: screen.availLeft + Math.max(0, (screen.availWidth - ${size.width}) >> 1),
+        top: screen.availTop + Math.max(0, (screen.availHeight - ${size.height}) >> 1),
+      })`,
+      returnByValue: true,
+    }),
+  ])
+  root.tell('Browser.setWindowBounds', { windowId, bounds: result.value })
+}
+
 /** There is nothing behind a page to shine through, so a translucent colour leaves Chromium's own. */
 function opaqueColor(color = ''): { r: number; g: number; b: number } | undefined {
   const digits = /^#(?:ff)?([0-9a-f]{6})$/i.exec(color)?.[1]

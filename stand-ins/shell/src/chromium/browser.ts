@@ -127,7 +127,9 @@ export class Browser {
 
   /** Only a profile can have an application window. The next barest, a popup, needs a page to open it. */
   async #openPopup(browserContextId: string, { width, height }: Electron.Size): Promise<Target> {
-    const { id, channel } = await this.#openWindow({ browserContextId, windowState: 'minimized' })
+    // The opener shows for a moment even when minimised, so it is as small as Chromium allows.
+    const opener = { browserContextId, windowState: 'minimized', width: 1, height: 1 } as const
+    const { id, channel } = await this.#openWindow(opener)
     channel.tell('Runtime.runIfWaitingForDebugger')
     const expression = `open('${OPENING_URL}', '', 'popup,noopener,width=${width},height=${height}')`
     return this.#claim(() => channel.send('Runtime.evaluate', { expression })).finally(() =>

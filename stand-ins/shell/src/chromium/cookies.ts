@@ -1,4 +1,4 @@
-// A request made by Node that reads and writes the cookies of a browser context.
+// The cookies of a browser context: in a request made by Node, and across the closing of a window.
 import type { Protocol } from '#devtools-protocol'
 import { unsupported } from '../unsupported.ts'
 import type { OutgoingRequest, RequestHeaders } from './navigation.ts'
@@ -52,6 +52,18 @@ export async function fetchWithCookies(
     if (response.status < 307 && method !== 'HEAD') [method, body] = ['GET', null]
   }
   throw new Error('net::ERR_TOO_MANY_REDIRECTS')
+}
+
+/** Chromium drops session cookies with its last window, and Electron does not. Returns what puts them back. */
+export function keepSessionCookies({ browser, id: browserContextId }: BrowserContext): () => Promise<void> {
+  const { root } = browser.connection
+  const read = async () => (await root.send('Storage.getCookies', { browserContextId })).cookies
+  const kept = read().catch(() => [])
+  return async () => {
+    if (root.isEnded || (await read()).some(({ session }) => session)) return
+    const cookies = (await kept).filter(({ session }) => session)
+    await root.send('Storage.setCookies', { browserContextId, cookies })
+  }
 }
 
 function isSentTo(

@@ -1,8 +1,9 @@
 import type { MainMessage } from '../page/messages.ts'
 import type { ScriptOptions } from '../page/scripts.ts'
 import { HAS_DISPLAY } from '../process/environment.ts'
-import { type Appearance, applyAppearance } from './appearance.ts'
+import { type Appearance, applyAppearance, centreWindow } from './appearance.ts'
 import type { Target } from './browser.ts'
+import { keepSessionCookies } from './cookies.ts'
 import { FrameTree } from './frames.ts'
 import { LoadError } from './load-error.ts'
 import type { Partition } from './partition.ts'
@@ -32,6 +33,7 @@ export class Page {
   /** What every operation waits for. It keeps them in order behind an opening or a crash. */
   #ready: Promise<Tab> | undefined
   #tab: Tab | undefined
+  #restoreCookies: (() => Promise<void>) | undefined
   #ownLoads = 0
   #tabIsLoading = false
   #idle = Promise.withResolvers<void>()
@@ -154,7 +156,8 @@ export class Page {
   }
 
   async #openTab(): Promise<Tab> {
-    const { browser, id } = await this.#partition.context()
+    const context = await this.#partition.context()
+    const { browser, id } = context
     const { width, height } = this.#appearance
     const target = await browser.openPage(id, { width: Math.max(width, 1), height: Math.max(height, 1) })
     const tab = new Tab(target, this.frames, {
@@ -165,6 +168,7 @@ export class Page {
       },
       loadStopped: () => {
         this.#stopLoading()
+        if (HAS_DISPLAY) this.#restoreCookies = keepSessionCookies(context)
         this.#owner.loadStopped()
       },
       processGone: (details) => {
@@ -172,7 +176,9 @@ export class Page {
         this.#owner.processGone(details)
       },
     })
+    await this.#restoreCookies?.()
     await tab.prepare(this.#scripts)
+    if (HAS_DISPLAY) await centreWindow(target, this.#appearance)
     await applyAppearance(target, this.#appearance, this.#appearance)
     this.#tab = tab
     void target.channel.ended.then(() => this.#lose(target))
