@@ -30,6 +30,7 @@ export interface ModelGateway extends LocalService {
 
 const MODEL = 'scripted'
 const ASKS_FOR_PICTURE = /\b(draw|paint|image|picture|poster)\b|画|图/i
+const SAVED_PICTURE = /^已生成图片并写入文件：(.+)/
 
 export async function startModelGateway(options: { port?: number } = {}): Promise<ModelGateway> {
   const apiKey = `sk-${randomBytes(18).toString('hex')}`
@@ -54,12 +55,16 @@ export async function startModelGateway(options: { port?: number } = {}): Promis
   return { ...service, baseURL: `${service.origin}/v1`, apiKey, model: MODEL, chats, script }
 }
 
-/** Draws when asked to, passes on what a tool said, and otherwise repeats the question. */
+/** Draws when asked to, names the picture or passes on what a tool said, and otherwise repeats the question. */
 function improvise({ messages, tools }: ChatRequest): Reply {
   const { role, content = '' } = messages.at(-1) ?? {}
   const question = messages.findLast((message) => message.role === 'user')?.content ?? ''
   const isChinese = /\p{Script=Han}/u.test(question)
-  if (role === 'tool') return { text: `${isChinese ? '工具返回：' : 'The tool reports: '}${content}` }
+  if (role === 'tool') {
+    const picture = SAVED_PICTURE.exec(content)?.[1]
+    if (!picture) return { text: `${isChinese ? '工具返回：' : 'The tool reports: '}${content}` }
+    return { text: isChinese ? `画好了，已保存为 ${picture}。` : `Here it is. I saved it as ${picture}.` }
+  }
   if (ASKS_FOR_PICTURE.test(question) && tools.some((tool) => tool.function.name === 'generate_image')) {
     return { toolCall: { name: 'generate_image', arguments: { prompt: question } } }
   }

@@ -1,6 +1,6 @@
 export const en = {
   headline: 'What can I help with?',
-  hint: 'Describe a task, or drop in a file to work on.',
+  hint: 'Describe a task, or ask for a picture.',
   newSession: 'New session',
   message: 'Message',
   placeholder: 'Send a message. Shift + Enter starts a new line.',
@@ -12,7 +12,7 @@ export const en = {
 
 export const zh: typeof en = {
   headline: '有什么可以帮你？',
-  hint: '描述你的任务，或拖入要处理的文件。',
+  hint: '描述你的任务，或让我画一张图。',
   newSession: '新会话',
   message: '消息',
   placeholder: '输入消息，Shift + Enter 换行',
