@@ -13,34 +13,31 @@ type Damage = (typeof DAMAGES)[number]
 /** `fatal` is a failure before the start has its own failure route: one line, and status 1 or the bare Assistant. */
 type Ending = 'healthy' | 'sign-in' | 'warning' | 'assistant' | 'fatal'
 
-/** How a start ends when the file holds nonsense, and when something other than a file has its name. */
-const STATE_FILES: Record<string, [badContent: Ending, badEntry: Ending]> = {
-  'identity/installation-id': ['healthy', 'fatal'],
-  'crash-evidence/active-run.json': ['healthy', 'healthy'],
-  'lifecycle-events/startup.jsonl': ['healthy', 'healthy'],
-  'runtime-commands/**/bin/pnpm': ['healthy', 'healthy'],
-  'user-login/state.json': ['sign-in', 'sign-in'],
-  'data-directory/state.json': ['assistant', 'assistant'],
-  'data-directory/operation.lock': ['healthy', 'healthy'],
-  'profile-selection/state.json': ['healthy', 'healthy'],
-  'plugin-management/state.json': ['assistant', 'assistant'],
-  'profile-preferences/*/state.json': ['assistant', 'assistant'],
-  'profile-setup/*/state.json': ['assistant', 'assistant'],
-  'health-snapshots/*/slot-1/manifest.json': ['warning', 'warning'],
-  'desktop-market/state.json': ['healthy', 'healthy'],
-  'updates/state.json': ['healthy', 'healthy'],
-  'lan-https/ca.json': ['healthy', 'healthy'],
-  'main-window-state.json': ['healthy', 'healthy'],
+/** How a start ends when the file holds nonsense, when a folder has its name, and when a link has. */
+const STATE_FILES: Record<string, [content: Ending, folder: Ending, link: Ending]> = {
+  'identity/installation-id': ['healthy', 'fatal', 'fatal'],
+  'crash-evidence/active-run.json': ['healthy', 'healthy', 'healthy'],
+  'lifecycle-events/startup.jsonl': ['healthy', 'healthy', 'healthy'],
+  'runtime-commands/**/bin/pnpm': ['healthy', 'healthy', 'healthy'],
+  'user-login/state.json': ['sign-in', 'sign-in', 'sign-in'],
+  'data-directory/state.json': ['assistant', 'assistant', 'assistant'],
+  'data-directory/operation.lock': ['healthy', 'healthy', 'healthy'],
+  'profile-selection/state.json': ['healthy', 'assistant', 'healthy'],
+  'plugin-management/state.json': ['assistant', 'assistant', 'assistant'],
+  'profile-preferences/*/state.json': ['assistant', 'assistant', 'assistant'],
+  'profile-setup/*/state.json': ['assistant', 'assistant', 'assistant'],
+  'health-snapshots/*/slot-1/manifest.json': ['warning', 'warning', 'warning'],
+  'desktop-market/state.json': ['healthy', 'healthy', 'healthy'],
+  'updates/state.json': ['healthy', 'healthy', 'healthy'],
+  'lan-https/ca.json': ['healthy', 'healthy', 'healthy'],
+  'main-window-state.json': ['healthy', 'healthy', 'healthy'],
 }
 
 const roll = dice('state files')
-const allCases = Object.entries(STATE_FILES).flatMap(([file, [badContent, badEntry]]) =>
-  DAMAGES.map((damage) => ({
-    file,
-    damage,
-    ending: damage === 'garbage' || damage === 'empty' ? badContent : badEntry,
-  })),
-)
+const allCases = Object.entries(STATE_FILES).flatMap(([file, [content, folder, link]]) => {
+  const endings = { garbage: content, empty: content, folder, link }
+  return DAMAGES.map((damage) => ({ file, damage, ending: endings[damage] }))
+})
 
 function spoil(path: string, damage: Damage, linkTarget: string): void {
   rmSync(path, { force: true })
