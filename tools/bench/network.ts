@@ -1,14 +1,15 @@
-// Each server runs in a thread of its own, as it would in a process of its own, and all traffic is on loopback.
+// Each server runs in a process of its own, and all traffic is on loopback.
+
+import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { Agent, get, type IncomingMessage } from 'node:http'
 import { get as secureGet } from 'node:https'
-import { Worker } from 'node:worker_threads'
 import { DESKTOP_RENDERER_ACCESS_HEADER } from '../../desktop/src/contracts/network-access.ts'
 import { createLanHttpsCertificate } from '../../desktop/src/host/lan/authority/certificate.ts'
 import { createRendererToken } from '../../desktop/src/host/web/browser-access.ts'
 import { testKeyProtector } from '../../desktop/testing/key-protector.ts'
 import { compare, millisecondsOf } from './compare.ts'
-import type { ServerOrder } from './server-thread.ts'
+import type { ServerOrder } from './server-process.ts'
 
 const REQUESTS = 20_000
 const CONNECTIONS = 8
@@ -20,13 +21,18 @@ const LAN_ADDRESS = '192.0.2.1'
 async function withServers<T>(
   work: (serve: (order: ServerOrder) => Promise<number>) => Promise<T>,
 ): Promise<T> {
-  const threads: Worker[] = []
-  async function serve(workerData: ServerOrder): Promise<number> {
-    const thread = new Worker(new URL('server-thread.ts', import.meta.url), { workerData })
-    threads.push(thread)
-    return (await once(thread, 'message'))[0]
+  const servers: ChildProcess[] = []
+  async function serve(order: ServerOrder): Promise<number> {
+    const server = fork(new URL('server-process.ts', import.meta.url))
+    servers.push(server)
+    server.send(order)
+    return (await once(server, 'message'))[0]
   }
-  return work(serve).finally(() => Promise.all(threads.map((thread) => thread.terminate())))
+  try {
+    return await work(serve)
+  } finally {
+    for (const server of servers) server.kill()
+  }
 }
 
 async function drain(request: NodeJS.EventEmitter): Promise<void> {

@@ -2,7 +2,6 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import { connect, type Server } from 'node:net'
 import { createServer as createTlsServer } from 'node:tls'
-import { parentPort, workerData } from 'node:worker_threads'
 import { Context } from '@tarnel-ai/korvel'
 import { WebServer } from '@tarnel-ai/tovu-host-webserver'
 import { LanHttpsIngress, type LanHttpsIngressOptions } from '../../desktop/src/host/lan/ingress.ts'
@@ -44,4 +43,5 @@ async function serve(order: ServerOrder): Promise<unknown> {
   }
 }
 
-parentPort?.postMessage(await serve(workerData))
+process.once('message', async (order: ServerOrder) => process.send?.(await serve(order)))
+process.once('disconnect', () => process.exit())
