@@ -21,8 +21,12 @@ export function relayedRequestHeaders(headers: DistinctHeaders): HeaderLine[] {
   return headerLines(headers).filter(([name]) => !claimsIdentity(name))
 }
 
-/** The loopback server speaks plain HTTP, so it does not mark its cookies itself. */
-export function relayedAnswerHeaders(headers: DistinctHeaders): HeaderLine[] {
+/**
+ * The loopback server speaks plain HTTP, so it does not mark its cookies itself. What it says of its
+ * connection does not hold for the browser's.
+ */
+export function relayedAnswerHeaders(answer: DistinctHeaders): HeaderLine[] {
+  const { connection: _connection, 'keep-alive': _keepAlive, ...headers } = answer
   return headerLines({ ...headers, 'set-cookie': headers['set-cookie']?.map(secureCookie) })
 }
 

@@ -81,6 +81,18 @@ it('relays a large body without the headers that claim an identity, and secures 
   expect(Object.keys(seen).filter((name) => /forwarded|renderer/.test(name))).toEqual([])
 })
 
+it('passes on an early refusal of a large upload, and takes the rest off the browser', async () => {
+  const edge = await edgeBefore((_, response) => response.writeHead(400, { 'content-length': 2 }).end('no'))
+  const upload = Buffer.alloc(20 * 1024 * 1024)
+  const socket = connect({ host: '127.0.0.1', port: edge.port, ca: edge.ca })
+  // Like curl, this names no `connection`; like Chromium, it reads nothing until it has sent everything.
+  socket.write(`POST / HTTP/1.1\r\nHost: 127.0.0.1\r\nContent-Length: ${upload.length}\r\n\r\n`)
+  socket.write(upload)
+  socket.write('GET / HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\n\r\n')
+  await once(socket, 'drain')
+  expect(await text(socket)).toMatch(/^HTTP\/1.1 400 .*noHTTP\/1.1 400 .*Connection: close\r\n\r\nno$/s)
+})
+
 it('is trusted by curl with the authority as its only root', async (context) => {
   const curl = requireProgram('curl', context)
   const { url, ca } = await edgeBefore((_, response) => response.end('hello'))

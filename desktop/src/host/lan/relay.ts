@@ -6,6 +6,7 @@ import { attempt, succeeds } from '../../contracts/attempt.ts'
 import { DESKTOP_LOOPBACK_HOST } from '../../contracts/network-access.ts'
 import { answerText, refuseUpgrade, TEXT_CONTENT_TYPE } from '../http/answers.ts'
 import { relayedAnswerHeaders, relayedRequestHeaders } from './edge-rules.ts'
+import { loopbackAgent } from './loopback-agent.ts'
 
 export interface RelayTarget {
   readonly port: number
@@ -21,7 +22,6 @@ export const RAW_REFUSAL_HEADERS = {
 
 export function relayRequest(request: IncomingMessage, response: ServerResponse, target: RelayTarget): void {
   const fail = () => {
-    request.resume()
     if (!response.headersSent) answerText(response, 502, 'bad gateway')
     else if (!response.writableEnded) response.destroy()
   }
@@ -34,7 +34,7 @@ export function relayRequest(request: IncomingMessage, response: ServerResponse,
       method: request.method,
       path: request.url,
       headers: relayedRequestHeaders(request.headersDistinct).flat(),
-      agent: false,
+      agent: loopbackAgent,
     }),
   )
   if (!outgoing) {
@@ -52,7 +52,11 @@ export function relayRequest(request: IncomingMessage, response: ServerResponse,
     response.write('', 'latin1')
     pipeline(answer, response, () => {})
   })
-  response.on('close', () => outgoing.destroy())
+  response.on('close', () => {
+    // A browser reads no answer until its upload is through, so what is left of that is discarded.
+    request.unpipe(outgoing).resume()
+    outgoing.destroy()
+  })
   request.pipe(outgoing)
 }
 
