@@ -77,6 +77,26 @@ test.for([
   expect(readdirSync(cwd)).toEqual([])
 })
 
+test("follows a redirect within the relay's origin, and none that leaves it", async () => {
+  const { relay, draw } = await studio()
+  const stranger = await studio()
+  const movedTo = (root: string) => ({
+    status: 307,
+    headers: { location: `${root}/models/m:generateContent` },
+  })
+
+  relay.fail(movedTo(relay.root), { times: 1 })
+  expect(await draw()).toMatchObject({ ok: true })
+
+  relay.fail(movedTo(relay.root), { times: 1 })
+  relay.fail(movedTo(stranger.relay.root), { times: 1 })
+  expect((await draw()).text).toBe('出图失败：中转返回 HTTP 307 Temporary Redirect（无响应体）。')
+  expect(stranger.relay.requests).toEqual([])
+
+  relay.fail(movedTo(relay.root))
+  expect((await draw()).text).toContain('HTTP 307')
+})
+
 test('gives up at its deadline, and on a reference that is no picture file', async () => {
   const { relay, draw } = await studio({ timeoutMs: 20 })
   relay.fail('hang')

@@ -11,6 +11,7 @@ import {
 } from './config.ts'
 import { imageMediaTypeOf } from './media-type.ts'
 import { cutRelayText, relaySecretsRedactor } from './quoting.ts'
+import { fetchWithinOrigin } from './redirects.ts'
 import { loadImageReferences, normalizeReferences } from './references.ts'
 import { buildGenerateContentBody, type GenerateContentBody, generateContentEndpoint } from './request.ts'
 import { decodeImageResponseText } from './response.ts'
@@ -117,7 +118,7 @@ async function askRelay(
     throw new Error(`出图失败：${redact(errorMessage(cause))}`)
   }
   const deadline = AbortSignal.timeout(config.timeoutMs)
-  const response = await fetchImpl(url, {
+  const response = await fetchWithinOrigin(fetchImpl, url, {
     method: 'POST',
     headers: { 'content-type': 'application/json', 'x-goog-api-key': config.apiKey },
     body: JSON.stringify(body),

@@ -1,15 +1,13 @@
 // From the installer's address to a file on disk.
 import { createHash } from 'node:crypto'
 import { type FileHandle, open } from 'node:fs/promises'
+import { MAX_REDIRECTS, redirectLocation } from '../../base/redirects.ts'
 import { PRIVATE_FILE_MODE } from '../../base/state-file.ts'
 import type { UpdateRequest } from '../../contracts/updates.ts'
 import { isSecureReleaseUrl } from '../release-source.ts'
 import { UpdateDownloadError } from './errors.ts'
 
 export const MAX_UPDATE_DOWNLOAD_BYTES = 1024 ** 3
-
-const REDIRECT_STATUSES = [301, 302, 303, 307, 308]
-const MAX_REDIRECTS = 20
 
 /** Must answer a redirect with that redirect when its mode is `manual`, as Node's `fetch` does. */
 export type UpdateArtifactRequest = UpdateRequest
@@ -49,8 +47,8 @@ export async function requestSecurely(
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     if (!isSecureReleaseUrl(url)) throw new Error('The update installer must be served over HTTPS.')
     const response = await request(url, { ...init, redirect: 'manual' })
-    const location = response.headers.get('location')
-    if (location === null || !REDIRECT_STATUSES.includes(response.status)) return response
+    const location = redirectLocation(response)
+    if (location === null) return response
     discard(response.body)
     url = new URL(location, url).href
   }
