@@ -2,6 +2,7 @@
 // is taken, since no Host runs yet and one that a crashed Host left behind must not block the start.
 import { lstatSync, mkdirSync } from 'node:fs'
 import { dirname, extname, resolve } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { type Document, isAlias, isMap, parseDocument } from 'yaml'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
@@ -12,7 +13,7 @@ import {
   readStateFile,
   type StateFileFault,
 } from '../../base/state-file.ts'
-import { attemptJson } from '../../contracts/attempt.ts'
+import { attempt, attemptJson } from '../../contracts/attempt.ts'
 import { desktopError, desktopTypeError } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
 
@@ -102,16 +103,32 @@ function parseYaml(text: string): ParsedDocument {
     const problems = document.errors.map((error) => error.message).join('; ')
     throw invalidDocument(`YAML could not be parsed: ${problems}`)
   }
-  return { root: asRoot(document.toJS() ?? {}), print: (changes) => printYaml(document, changes) }
+  const root = asRoot(document.toJS() ?? {})
+  return {
+    root,
+    print(changes) {
+      const printed = attempt(() => printYaml(document, changes)) ?? ''
+      // An anchor on a section or a leaf carries a change to every alias of it.
+      const readBack = attempt(() => parseYaml(printed).root)
+      if (isDeepStrictEqual(readBack, withChanges(root, changes))) return printed
+      throw invalidDocument('YAML cannot be updated without changing other settings')
+    },
+  }
 }
 
 function printYaml(document: Document, changes: SettingsChanges): string {
-  if (!isMap(document.contents)) document.contents = document.createNode({})
+  if (!isMap(document.contents)) {
+    // The comments of an empty document hang on its null.
+    const { commentBefore, comment } = document.contents ?? {}
+    document.contents = Object.assign(document.createNode({}), { commentBefore, comment })
+  }
   unfoldIfEmpty(document.contents)
   for (const [namespace, leaves] of Object.entries(changes)) {
     const section = document.get(namespace)
     // Writing through an alias would change the section that it names.
     if (isAlias(section)) document.set(namespace, document.createNode(section.toJS(document)))
+    // Left to `setIn`, a new section of a YAML 1.1 document would be an `!!omap`.
+    if (section === undefined) document.set(namespace, document.createNode({}))
     unfoldIfEmpty(section)
     for (const [key, value] of Object.entries(leaves)) document.setIn([namespace, key], value)
   }

@@ -47,6 +47,7 @@ describe('an update', () => {
     ['settings.yaml', '---\n', {}],
     ['settings.yaml', '\uFEFF{}\n', {}],
     ['settings.yaml', 'shared: &it\n  port: 1\ntovu-desktop: *it\n', { shared: { port: 1 } }],
+    ['settings.yaml', '%YAML 1.1\n---\nother: {a: yes}\n', { other: { a: true } }],
     ['settings.JSON', '\uFEFF{"other":{"a":[1]}}', { other: { a: [1] } }],
   ])('extends %s holding %j', async (name, content, others) => {
     const { path, text } = document(content, name)
@@ -54,6 +55,25 @@ describe('an update', () => {
     expect(read(path, 'linux')).toEqual(LAN)
     const { 'tovu-desktop': _desktop, 'tovu-desktop-notifications': _switches, ...rest } = parse(text())
     expect(rest).toEqual(others)
+  })
+
+  it.each(['# mine\n', '---\n# mine\n', '--- # mine\n', '~ # mine\n', '%YAML 1.1\n---\n# mine\n'])(
+    'keeps the comment of the otherwise empty %j',
+    async (content) => {
+      const { path, text } = document(content)
+      await update(path, LAN, 'linux')
+      expect(read(path, 'linux')).toEqual(LAN)
+      expect(text()).toContain('# mine\n')
+    },
+  )
+
+  it.each([
+    'tovu-desktop: &it {port: 1}\nother: *it\n',
+    'tovu-desktop-notifications: {enabled: &it false}\nother: {muted: *it}\n',
+  ])('fails rather than change another namespace through the anchor in %j', async (content) => {
+    const { path, text } = document(content)
+    await expect(update(path, LAN, 'linux')).rejects.toThrow('without changing other settings')
+    expect(text()).toBe(content)
   })
 
   it('drops browser access that the mode or the switch does not grant', async () => {
