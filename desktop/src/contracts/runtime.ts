@@ -115,7 +115,7 @@ export interface DesktopUpdateAdapter {
   readonly releaseChannel?: DesktopReleaseChannel
   readonly statePath: string
   readonly installationId?: DesktopInstallationId
-  /** Made by the main process, which knows the system's proxy and certificates. */
+  /** Made by the main process, which knows the system's proxy and certificates. It follows no redirect. */
   request(url: string, init: RequestInit): Promise<Response>
   confirmDownload(version: string, channel?: DesktopReleaseChannel): Promise<boolean>
   /** `null` when the check failed. Resolves once the user has closed the panel. */

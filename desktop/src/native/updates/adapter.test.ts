@@ -177,3 +177,18 @@ test('where nothing can be downloaded, an update costs one request and shows one
   await app.flowEnded()
   expect([app.storage.requests.length, await app.openDialogs()]).toEqual([1, []])
 })
+
+test('a check survives a Chinese file name in the headers, and follows no redirect', async (context) => {
+  const app = await start(context, 'win32')
+  const body = JSON.stringify({ version: '999.0.0' })
+  const name = Buffer.from('版本.json').toString('latin1')
+  app.storage.fail({ status: 302, headers: { location: '?mirror' } }, { times: 1 })
+  await app.main('startUpdates()')
+  await app.choose('Check for Updates…')
+  const panel = await app.dialog('Unable to Check')
+  expect(app.storage.requests).toHaveLength(1)
+
+  app.storage.fail({ body, headers: { 'content-disposition': `attachment; filename="${name}"` } })
+  await panel.answer('Check Again')
+  await (await app.dialog('Update Available')).page.getByText('999.0.0 is available').waitFor()
+})

@@ -1,6 +1,6 @@
 // The native half of updates. When to check, ask and download is decided in the Host.
 import { join } from 'node:path'
-import { app, net } from 'electron'
+import { app } from 'electron'
 import { DESKTOP_RELEASE_CHANNEL } from '../../base/identity.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import type { DesktopUpdateAdapter } from '../../contracts/runtime.ts'
@@ -13,6 +13,7 @@ import {
 } from '../../updates/download/pending-installer.ts'
 import { showSystemNotification } from '../system-notification.ts'
 import { downloadAndOpenUpdate, type HandoffRuntime } from './handoff.ts'
+import { requestWithoutFollowing } from './installer-request.ts'
 import { confirmUpdateDownload } from './questions.ts'
 import { type ResultPanelRuntime, showManualUpdateCheckResult } from './result-panel.ts'
 
@@ -37,7 +38,7 @@ export function createUpdateAdapter(runtime: UpdateRuntime): DesktopUpdateAdapte
     currentVersion,
     releaseChannel: DESKTOP_RELEASE_CHANNEL,
     ...(installationId ? { installationId } : {}),
-    request: (url, init) => net.fetch(url, init),
+    request: requestWithoutFollowing,
     confirmDownload: (version, channel = 'stable') => confirmUpdateDownload(runtime, version, channel),
     showManualCheckResult: (result) => showManualUpdateCheckResult(runtime, adapter, result ?? undefined),
     downloadAndOpen: (version, signal, channel = 'stable', sha256) =>

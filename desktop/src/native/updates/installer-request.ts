@@ -10,7 +10,8 @@ interface Answer {
 
 /**
  * A request on the platform's network stack that answers a redirect with that redirect. `net.fetch` cannot:
- * it either follows without saying where to, or fails.
+ * it either follows without saying where to, or fails. It also throws outside its promise on a response header
+ * that is not Latin-1, so only the headers that are needed are passed on here.
  */
 export async function requestWithoutFollowing(url: string, init: RequestInit): Promise<Response> {
   const { method, cache, signal } = init

@@ -39,8 +39,9 @@ export class Session implements Subset<Electron.Session, 'webRequest'> {
   }
 
   async fetch(input: string | Request, init?: RequestInit): Promise<Response> {
-    return fetchWithCookies(await this.partition.context(), new Request(input, init), (request) =>
-      this.headersFor(request),
+    const context = await this.partition.context()
+    return handOver(
+      await fetchWithCookies(context, new Request(input, init), (request) => this.headersFor(request)),
     )
   }
 
@@ -69,6 +70,20 @@ export class Session implements Subset<Electron.Session, 'webRequest'> {
 
 completeClass(Session)
 
+/**
+ * Electron reads a response's headers as UTF-8, and copies them in an event listener into a `Headers`, which takes
+ * only Latin-1. So any other character is an uncaught exception, and the promise never settles.
+ */
+function handOver(response: Response): Promise<Response> {
+  return new Promise((resolve) =>
+    process.nextTick(() => {
+      const copy = new Headers()
+      for (const [name, value] of response.headers) copy.append(name, Buffer.from(value, 'latin1').toString())
+      resolve(response)
+    }),
+  )
+}
+
 function fromPartition(name: string): Session {
   app.assertReady('session')
   const found = sessions.get(name) ?? new Session(name)
@@ -88,7 +103,7 @@ export const net = complete('net', {
     app.assertReady('net')
     // Node would hand the redirect over, and hide that Electron does not.
     if (init?.redirect === 'manual') throw unsupported("net.fetch with redirect: 'manual'")
-    return fetch(input, init)
+    return handOver(await fetch(input, init))
   },
   request(options: Electron.ClientRequestConstructorOptions) {
     app.assertReady('net')
