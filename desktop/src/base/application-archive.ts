@@ -22,3 +22,17 @@ export function isArchivePath(path: string): boolean {
 export function unpackedArchivePath(path: string): string {
   return path.replace(ARCHIVE_FOLDER, `$1${UNPACKED_ARCHIVE}$1`)
 }
+
+/**
+ * For a walk over the user's files, where Electron would take any file named `*.asar` for a folder. The work
+ * must be synchronous and load no module: meanwhile our own archive cannot be read either.
+ */
+export function withPlainFiles<Result>(work: () => Result): Result {
+  const before: unknown = Reflect.get(process, 'noAsar')
+  Reflect.set(process, 'noAsar', true)
+  try {
+    return work()
+  } finally {
+    Reflect.set(process, 'noAsar', before)
+  }
+}

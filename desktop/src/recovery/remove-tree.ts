@@ -1,5 +1,6 @@
 import { readdirSync, rmdirSync, unlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { withPlainFiles } from '../base/application-archive.ts'
 import { examine } from '../base/state-file.ts'
 import { errorCode } from '../contracts/errors.ts'
 import { isOneOf } from '../contracts/records.ts'
@@ -10,11 +11,15 @@ const RETRY_WAITS_MS = [100, 200, 300]
 
 /** Walks by hand: a home holds junctions into the installation, which a recursive removal might follow. */
 export function removeTree(path: string): void {
+  withPlainFiles(() => removeEntry(path))
+}
+
+function removeEntry(path: string): void {
   const entry = examine(path)
   if (!entry) return
   try {
     if (entry.isDirectory()) {
-      for (const name of readdirSync(path)) removeTree(join(path, name))
+      for (const name of readdirSync(path)) removeEntry(join(path, name))
       rmdirSync(path)
     } else unlinkSync(path)
   } catch (cause) {

@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { reportArchivesAsFolders } from '../../testing/archive-layer.ts'
 import { permissions, temporaryFolder, writeFiles } from '../../testing/files.ts'
 import { retryWhileBusy } from './remove-tree.ts'
 import {
@@ -62,6 +63,15 @@ test('never follows a link, inside the environment or in its place', () => {
   symlinkSync(installation, rootDir)
   ensureDesktopSafeModeEnvironment(userData)
   expect(readdirSync(installation)).toEqual(['package.json'])
+})
+
+test('removes a file that Electron takes for a folder, and leaves the own archive readable', () => {
+  const userData = temporaryFolder()
+  writeFiles(resetDesktopSafeModeEnvironment(userData).homeDir, { 'project/default_app.asar': 'archive' })
+  reportArchivesAsFolders()
+  cleanupDesktopSafeModeEnvironment(userData)
+  expect(readdirSync(userData)).toEqual([])
+  expect(Reflect.get(process, 'noAsar')).toBeFalsy()
 })
 
 test.each([

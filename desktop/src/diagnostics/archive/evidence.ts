@@ -1,6 +1,7 @@
 // Finds what may go into an archive. No link is followed, so nothing but our own evidence can get in.
 import { lstatSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { withPlainFiles } from '../../base/application-archive.ts'
 import { stepsBelow } from '../../base/containment.ts'
 import { DESKTOP_ACTIVE_RUN_ENTRY } from '../crashes/active-run.ts'
 import { DESKTOP_LIFECYCLE_EVIDENCE_ENTRY } from '../lifecycle/events.ts'
@@ -43,7 +44,7 @@ function findCrashDumps(folder: string): FoundFile[] {
   const stats = tryExamine(folder)
   if (!stats) return []
   assertUnlinkedDirectory(stats, 'crash dump')
-  return dumpsBelow(folder, 'crash-dumps').sort(newestFirst)
+  return withPlainFiles(() => dumpsBelow(folder, 'crash-dumps')).sort(newestFirst)
 }
 
 function dumpsBelow(folder: string, prefix: string): FoundFile[] {

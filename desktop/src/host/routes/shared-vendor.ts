@@ -1,9 +1,7 @@
 // Serves the UI kit that the Web client and every client plugin share one instance of.
-import { createReadStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { extname, join } from 'node:path'
-import { pipeline } from 'node:stream'
 import type { Context } from '@tarnel-ai/korvel'
 import { outputPath } from '../../base/package-paths.ts'
 import { DESKTOP_SHARED_BUNDLE_PREFIX as PREFIX } from '../../contracts/routes.ts'
@@ -40,14 +38,11 @@ export function applySharedVendorBundles(ctx: Context, folder = outputPath('shel
 
 async function serveAsset(request: IncomingMessage, response: ServerResponse, folder: string): Promise<void> {
   const name = ASSET_PATH.exec(URL.parse(request.url ?? '/', 'http://host.invalid')?.pathname ?? '')?.[1]
-  const stats = name && (await stat(join(folder, name)).catch(() => undefined))
-  if (!name || !stats) return answerBare(response, 404, 'not found')
-  // The peer may have left meanwhile; `pipeline` would then throw, and leave the file open for good.
-  if (response.destroyed) return
+  // Whole: Electron streams an archived file from a temporary copy, which the system sweeps away in time.
+  const content = name && (await readFile(join(folder, name)).catch(() => undefined))
+  if (!name || !content) return answerBare(response, 404, 'not found')
 
   const type = CONTENT_TYPES[extname(name)] ?? 'application/octet-stream'
-  response.writeHead(200, { ...privateHeaders(type), 'content-length': stats.size })
-  if (request.method === 'HEAD') response.end()
-  // A read error destroys the response, so that the page never takes half a file for the whole.
-  else pipeline(createReadStream(join(folder, name)), response, () => {})
+  response.writeHead(200, { ...privateHeaders(type), 'content-length': content.length })
+  response.end(request.method === 'HEAD' ? undefined : content)
 }

@@ -2,7 +2,8 @@ import { once } from 'node:events'
 import { connect } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { Context } from '@tarnel-ai/korvel'
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
+import { openArchivedFilesAsCopies } from '../../../testing/archive-layer.ts'
 import { temporaryFolder } from '../../../testing/files.ts'
 import { send, serve } from '../../../testing/http.ts'
 import { applySharedVendorBundles } from '../routes/shared-vendor.ts'
@@ -101,28 +102,21 @@ it('serves the plain files of the vendor folder, and nothing around them', async
     text: '',
     headers,
   })
-  for (const name of ['', '.hidden', 'sub/a.js', '..%2Foutside.js', 'vendor%2Ejs', 'missing.js']) {
+  for (const name of ['', '.hidden', 'sub', 'sub/a.js', '..%2Foutside.js', 'vendor%2Ejs', 'missing.js']) {
     expect(await send(`${origin}/desktop-shared/${name}`), name).toMatchObject({
       status: 404,
       text: 'not found',
     })
   }
-  // A folder passes the size check and then cannot be read.
-  await expect(send(`${origin}/desktop-shared/sub`)).rejects.toMatchObject({ code: 'ECONNRESET' })
   expect(ctx.webServer.renderIndex('<head></head><body></body>')).toMatch(/vendor\.css.*<body>.*vendor\.js/s)
 })
 
-it('opens no asset for a peer that left while it was being looked up', async () => {
-  const { ctx } = await webServer()
-  const register = vi.spyOn(ctx.webServer, 'register')
-  applySharedVendorBundles(ctx, temporaryFolder({ 'vendor.js': 'kit' }))
-  const { server, port } = await serve()
-  const socket = connect(port, '127.0.0.1')
-  socket.write('GET /desktop-shared/vendor.js HTTP/1.1\r\nHost: a\r\n\r\n')
-  const [request, response] = await once(server, 'request')
-  socket.resetAndDestroy()
-  await once(response, 'close')
-
-  await register.mock.calls[0]?.[0].handler(request, response)
-  expect([register.mock.calls.length, response.headersSent]).toEqual([1, false])
+it('still serves an archived asset after the system has swept its temporary files', async () => {
+  const { ctx, origin } = await webServer()
+  applySharedVendorBundles(ctx, `${temporaryFolder({ 'app.asar/vendor/vendor.js': 'kit' })}/app.asar/vendor`)
+  const sweep = openArchivedFilesAsCopies()
+  const asset = async () => (await send(`${origin}/desktop-shared/vendor.js`)).text
+  expect(await asset()).toBe('kit')
+  sweep()
+  expect(await asset()).toBe('kit')
 })

@@ -1,6 +1,7 @@
 import { renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { resolveProfileDir } from '@tarnel-ai/tovu-app-boot'
+import { withPlainFiles } from '../../base/application-archive.ts'
 import { examine } from '../../base/state-file.ts'
 import { attempt, succeeds } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
@@ -39,7 +40,7 @@ export async function deleteDesktopProfile(
     await options.clearDisabledState?.()
     await options.clearCheckpoint?.()
     if (!examine(staging)?.isDirectory()) throw desktopError('profile deletion staging entry is unsafe')
-    rmSync(staging, { recursive: true })
+    withPlainFiles(() => rmSync(staging, { recursive: true }))
   } catch (cause) {
     attempt(() => renameSync(staging, dir))
     throw cause
