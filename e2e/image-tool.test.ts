@@ -1,6 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { expectSoundDragAreas } from '../desktop/testing/drag-areas.ts'
 import { PATIENTLY } from './machine.ts'
 import { ask, office, signIn } from './office.ts'
 
@@ -46,6 +47,7 @@ test('a turn draws a picture into the working directory; its thumbnail recovers 
     expect(await preview.boundingBox()).toEqual(
       await page.evaluate(() => ({ x: 0, y: 0, width: innerWidth, height: innerHeight })),
     )
+    await expectSoundDragAreas(page)
     await close()
     await preview.waitFor({ state: 'detached' })
   }

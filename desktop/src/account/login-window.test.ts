@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { startShell } from 'stand-in-shell/client'
 import { expect, onTestFinished, type TestContext, test } from 'vitest'
+import { expectSoundDragAreas } from '../../testing/drag-areas.ts'
 import { testErp } from '../../testing/erp.ts'
 import { temporaryFolder } from '../../testing/files.ts'
 import { requireProgram } from '../../testing/programs.ts'
@@ -36,6 +37,7 @@ test('signs one user in after a wrong password, and the next in the same window'
 
   await submit('  ', 'secret')
   await page.getByRole('alert').getByText('请输入账号和密码。').waitFor()
+  await expectSoundDragAreas(page)
   erp.fail({ status: 401, json: { message: `"错" \\ '误'` } }, { times: 1 })
   await page.getByText('记住我').click()
   await submit(' alice ', 'a+b c')

@@ -1,6 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { eventually, openDesktopSettings, signIn, startClientPage } from '../../testing/client-page.ts'
+import { dragsWindowAt, expectSoundDragAreas } from '../../testing/drag-areas.ts'
 
 const leftEdge = async (page: Page, selector: string) => (await page.locator(selector).boundingBox())?.x
 
@@ -200,4 +201,41 @@ test('on Windows, draws the window buttons, bridges the folder chooser and leave
     }
   })
   expect(left).toEqual({ elements: 0, marks: [], services: [], picker: false })
+})
+
+test.for([
+  ['darwin', 'advanced'],
+  ['win32', 'advanced'],
+  ['win32', 'extended'],
+] as const)('on %s in the %s mode, no control lies in a drag area', async ([platform, mode], context) => {
+  const { page, load } = await startClientPage(context, { platform })
+  const headerDrags = () => dragsWindowAt(page, 700, 20)
+  await load({ mode })
+  await signIn(page)
+  await expectSoundDragAreas(page)
+  expect(await headerDrags()).toBe(true)
+
+  await page.getByRole('button', { name: 'Agents' }).click()
+  await expectSoundDragAreas(page)
+  await page.getByTestId('button-user-avatar').click()
+  await page.getByTestId('menuitem-user-help').click()
+  await expectSoundDragAreas(page)
+  await page.keyboard.press('Escape')
+  await page.getByRole('menu').first().waitFor({ state: 'detached' })
+
+  await openDesktopSettings(page)
+  await expectSoundDragAreas(page)
+  await page.getByRole('button', { name: 'Restart', exact: true }).click()
+  await expectSoundDragAreas(page)
+  await page.getByRole('button', { name: 'Close', exact: true }).click()
+  expect(await headerDrags()).toBe(true)
+
+  // The kit appends a plugin's image preview to the body, over the whole window.
+  await page.evaluate(() =>
+    document.body.insertAdjacentHTML(
+      'beforeend',
+      '<div class="ant-image-preview" style="position: fixed; inset: 0"></div>',
+    ),
+  )
+  await expectSoundDragAreas(page)
 })

@@ -1,4 +1,5 @@
 import { expect, type TestContext, test } from 'vitest'
+import { expectSoundDragAreas } from '../../testing/drag-areas.ts'
 import { startNativeShell } from '../../testing/native-shell.ts'
 
 const PATIENT = { timeout: 60_000 }
@@ -25,6 +26,7 @@ test('switches the profile from its page and restarts after a confirmation', asy
     }`,
   )
   await page.getByText('Failure stage: Plugin Host startup').waitFor()
+  await expectSoundDragAreas(page)
   await shell.until(({ windows }) => windows[0]?.title === 'Dravel智能体 Recovery')
   await page.getByRole('tab', { name: 'Switch Profile' }).click()
   await link('Switch').click()

@@ -6,6 +6,7 @@ export function installDesktopTopDragBar(): () => void {
   const strip = Object.assign(document.createElement('div'), { className: CLASS_NAME })
   strip.dataset.testid = 'window-drag-region'
   strip.setAttribute('aria-hidden', 'true')
-  document.body.append(strip)
+  // After all that the body may yet be given: a later layer that does not drag would cancel the strip.
+  document.body.after(strip)
   return () => strip.remove()
 }

@@ -12,7 +12,8 @@ export function mountNativeDragBar(): void {
   const bar = document.createElement('div')
   bar.className = DRAG_BAR_CLASS
   bar.ariaHidden = 'true'
-  document.body.append(bar)
+  // First: where a drag area and a control overlap, the later in the document wins, whichever lies on top.
+  document.body.prepend(bar)
 }
 
 /** The start of every local page. */

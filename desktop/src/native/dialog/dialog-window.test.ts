@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { expectSoundDragAreas } from '../../../testing/drag-areas.ts'
 import { startNativeShell } from '../../../testing/native-shell.ts'
 
 vi.setConfig({ expect: { poll: { timeout: 30_000 } } })
@@ -9,6 +10,7 @@ test('a dialog ignores forged answers, fits its content and answers Escape and c
     presentation: 'diagnostic', buttons: ['Go', 'Stop', 'Other'], cancelId: 1 }).run()`
   await main(open)
   const { window, page, press } = await dialog()
+  await expectSoundDragAreas(page)
   for (const address of ['tovu-desktop-dialog://response?id=3', 'http://127.0.0.1:9/?id=0']) {
     await shell.eval(window, `location.href = '${address}'`)
   }

@@ -1,4 +1,5 @@
 import { expect, type TestContext, test, vi } from 'vitest'
+import { expectSoundDragAreas } from '../../../testing/drag-areas.ts'
 import { startNativeShell } from '../../../testing/native-shell.ts'
 
 vi.setConfig({ expect: { poll: { timeout: 30_000 } } })
@@ -27,6 +28,7 @@ test('the title bar grows over the page only while it shows a popup, and runs it
   ]) {
     await page.getByRole('button', { name: 'Developer options' }).click()
     await expect.poll(bounds).toEqual(withChrome(840))
+    await expectSoundDragAreas(page)
     await dismiss()
     await expect.poll(bounds).toEqual(withChrome(36))
     await page.getByRole('menu').waitFor({ state: 'detached' })

@@ -1,4 +1,5 @@
 import { expect, type TestContext, test } from 'vitest'
+import { expectSoundDragAreas } from '../../../testing/drag-areas.ts'
 import { startNativeShell } from '../../../testing/native-shell.ts'
 import { parseDesktopProfileSelectionAction, parseProfileCreateAction } from './addresses.ts'
 
@@ -49,6 +50,7 @@ test('keeps one create window, bound to its request, open until a name is accept
   }
   await submit('  ')
   await page.getByText('Enter a Profile name.').waitFor()
+  await expectSoundDragAreas(page)
   await submit('taken')
   await page.getByText('The Profile could not be created.').waitFor()
   await submit(' my work ').catch(() => {})
@@ -91,6 +93,7 @@ test('stays usable after a refused switch, announces a created profile and resta
   const { main, page, click, ending } = await openSelector(context)
   await click('切换')
   await page.getByText('无法完成恢复操作').first().waitFor()
+  await expectSoundDragAreas(page)
   expect(await main('return BrowserWindow.getAllWindows()[0].getTitle()')).toBe('切换 Profile')
   await click('新建 Profile')
   await page.getByText('已设为当前 Profile').first().waitFor()

@@ -190,3 +190,19 @@ test('revives a page that crashed, hung, or lost its whole browser', async (cont
   await reload()
   await revived(3)
 })
+
+test('gives a page no click in a drag area, where the later rectangle wins', async (context) => {
+  const button = (name: string, left: number) =>
+    `<button style="position: fixed; z-index: 1; top: 0; left: ${left}px; app-region: no-drag"
+      onclick="clicked.push('${name}')">${name}</button>`
+  const strip = '<div style="position: fixed; inset: 0 0 auto; height: 40px; app-region: drag"></div>'
+  const site = await startSite((_request, response) =>
+    response.end(`<script>clicked = []</script>${button('before', 0)}${strip}${button('after', 100)}`),
+  )
+  const app = await startFixture(context)
+  await openWindow(app, site.origin)
+  const page = await app.shell.page(1)
+  for (const name of ['before', 'after']) await page.getByText(name).click()
+  await page.getByText('before').press('Enter')
+  expect(await app.shell.eval(1, 'clicked')).toEqual(['after', 'before'])
+})

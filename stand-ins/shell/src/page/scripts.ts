@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { HAS_DISPLAY } from '../process/environment.ts'
 import { connectWorlds } from './context-bridge.ts'
+import { dragAreas, withholdClicks } from './drag-areas.ts'
 import { BINDING, RECEIVER, WORLD } from './messages.ts'
 import { detachOpenedWindows, observePage } from './observer.ts'
 import { runPreload } from './preload.ts'
@@ -19,7 +20,8 @@ export function pageScripts({
 }: ScriptOptions): { source: string; worldName?: string }[] {
   const send = `(message) => ${BINDING}(JSON.stringify(message))`
   const observer = { worldName: WORLD, source: `(${observePage})(${send}, ${reportsSize}, ${HAS_DISPLAY})` }
-  const always = [observer, { source: `(${detachOpenedWindows})()` }]
+  const dragging = { worldName: WORLD, source: `(${withholdClicks})(${dragAreas})` }
+  const always = [observer, dragging, { source: `(${detachOpenedWindows})()` }]
   if (preload === undefined) return always
 
   const [toPage, toBridge] = [randomUUID(), randomUUID()]
