@@ -3,6 +3,7 @@ import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import type { MenuEntry } from 'stand-in-shell/client'
 import { expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../testing/files.ts'
 import { recordingServer, startNativeShell } from '../../testing/native-shell.ts'
 
 vi.setConfig({ expect: { poll: { timeout: 30_000 } } })
@@ -90,18 +91,18 @@ test('the tray follows the language, and Quit works even after the Host has gone
   const { shell, main } = await startNativeShell(context, { LANG: 'zh_CN.UTF-8' })
   await main(`globalThis.hostAlive = true
     runtime.registerTrayItem({ group: 'profiles', order: 1, label: () => 'Profile', invoke: () => calls.push('never'),
-      submenu: () => [{ type: 'radio', label: () => 'work', checked: () => true, invoke: () => calls.push('work') }] })
+      submenu: () => [{ type: 'radio', label: () => 'R&D', checked: () => true, invoke: () => calls.push('work') }] })
     await mount({ async requestQuit(code) { if (!hostAlive) throw new Error('channel closed'); calls.push('host quit ' + code) } })`)
   const { tray, menu } = await shell.state()
   expect(tray).toMatchObject([
     { label: '打开 Calvex智能体' },
-    { submenu: [{ label: 'work', checked: true }] },
+    { submenu: [{ label: 'R&D', checked: true }] },
     { label: '退出' },
   ])
   expect(labels(menu)).not.toContain('Calvex智能体')
 
   await main('runtime.setLocalePreference("en")')
-  await shell.tray('Profile', 'work')
+  await shell.tray('Profile', 'R&D')
   await shell.tray('Quit')
   await main('hostAlive = false')
   await shell.tray('Quit')
@@ -181,6 +182,15 @@ test('a page that never ends its load does not hold up the release after the dea
   response.writeHead(200, { 'content-type': 'text/html' }).end('Too late')
   expect(await main('return mounted')).toContain('released while mounting')
   expect((await shell.state()).tray).toEqual([])
+})
+
+test('on Linux, where the platform never answers, opening a path still succeeds or fails', async (context) => {
+  const { shell, main } = await startNativeShell(context)
+  const folder = temporaryFolder()
+  const open = (path: string) => main(`return runtime.openPath(${JSON.stringify(path)})`)
+  expect(await open(folder)).toBe('')
+  expect(await open(join(folder, 'missing'))).toContain('ENOENT')
+  expect((await shell.state()).opened).toEqual([folder])
 })
 
 test('on macOS the resident window is borrowed and given back, and the menu bar works', async (context) => {

@@ -1,4 +1,4 @@
-import { app, type BrowserWindow, dialog, nativeTheme, shell } from 'electron'
+import { app, type BrowserWindow, dialog, nativeTheme } from 'electron'
 import { errorLog } from '../base/error-log.ts'
 import { desktopProductVersion, outputPath } from '../base/package-paths.ts'
 import { desktopError, errorMessage } from '../contracts/errors.ts'
@@ -40,6 +40,7 @@ import { launchTerminal } from './terminal-launch.ts'
 import { type DesktopRestartKind, desktopRestartConfirmationCopy } from './texts/confirmation-texts.ts'
 import { createUpdateAdapter, createUpdateArtifactCleanup, type UpdateRuntime } from './updates/adapter.ts'
 import { FileMainWindowStateStore, type MainWindowStateStore } from './windows/main-window-state.ts'
+import { openPath } from './windows/open-path.ts'
 import { windowsBuildNumber } from './windows-build.ts'
 import { NativeWorkspaceAdmission } from './workspace-admission.ts'
 
@@ -298,7 +299,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
   }
 
   openPath(path: string): Promise<string> {
-    return shell.openPath(path)
+    return openPath(path)
   }
 
   openProfileCreateWindow(request: DesktopProfileCreateRequest): void {

@@ -4,6 +4,7 @@ import { showDesktopDialog } from '../native/dialog/dialog-window.ts'
 import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../native/windows/auxiliary-frame.ts'
 import { createTitledLocalWindow, loadLocalPage, onPageAnswer } from '../native/windows/local-window.ts'
 import { WINDOW_BACKGROUND } from '../native/windows/main-window-options.ts'
+import { openPath } from '../native/windows/open-path.ts'
 import { encodePageState } from '../native/windows/private-address.ts'
 import { revealApplication, showOnActivation } from '../native/windows/reveal.ts'
 import { parseDesktopStartupRecoveryAction } from './assistant/action-address.ts'
@@ -82,6 +83,6 @@ function surfaceOf(window: BrowserWindow): AssistantSurface {
       return canceled ? undefined : filePaths[0]
     },
     showInFolder: (path) => shell.showItemInFolder(path),
-    openPath: (path) => shell.openPath(path),
+    openPath,
   }
 }

@@ -3,6 +3,7 @@ import { errorLog, type LogError } from '../../base/error-log.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import { applicationMenuLabels, desktopHelpMenuCopy, type NativeMenuLocale } from '../texts/menu-texts.ts'
 import type { DesktopHelpMenuActions } from './help-actions.ts'
+import { literalLabel } from './literal-label.ts'
 import { separated } from './sections.ts'
 
 type Role = NonNullable<MenuItemConstructorOptions['role']>
@@ -17,10 +18,11 @@ export function macApplicationMenuTemplate(
   const labels = applicationMenuLabels(locale)
   const standard = (...roles: (Role & keyof typeof labels)[]) =>
     roles.map((role) => ({ role, label: labels[role] }))
-  const named = (role: 'about' | 'hide' | 'quit') => ({ role, label: `${labels[role]} ${appName}` })
+  const name = literalLabel(appName)
+  const named = (role: 'about' | 'hide' | 'quit') => ({ role, label: `${labels[role]} ${name}` })
   return [
     {
-      label: appName,
+      label: name,
       submenu: separated([
         [named('about')],
         additions,

@@ -1,9 +1,10 @@
 import { mkdir } from 'node:fs/promises'
-import { app, type MessageBoxOptions, shell } from 'electron'
+import { app, type MessageBoxOptions } from 'electron'
 import { errorMessage } from '../../contracts/errors.ts'
 import { desktopLogDirectory } from '../../diagnostics/logs/file-names.ts'
 import { showDesktopMessageBox } from '../dialog/dialog-window.ts'
 import { desktopHelpMenuCopy, type NativeMenuLocale, nativeMenuLocale } from '../texts/menu-texts.ts'
+import { openPath } from '../windows/open-path.ts'
 import { clearTodayLogFiles } from './clear-logs.ts'
 
 /** Each shows its own failure to the user, and then rejects with it. */
@@ -57,7 +58,7 @@ export function desktopHelpMenuActions(options: DesktopHelpMenuActionOptions): D
   const opener = (directory: string) => () =>
     showingFailure('open', async () => {
       await mkdir(directory, { recursive: true })
-      const failure = await shell.openPath(directory)
+      const failure = await openPath(directory)
       if (failure) throw new Error(failure)
     })
 

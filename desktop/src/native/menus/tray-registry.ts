@@ -8,6 +8,7 @@ import type {
   DesktopTraySubmenuItem,
 } from '../../contracts/runtime.ts'
 import { desktopTrayLabel } from '../texts/tray-labels.ts'
+import { literalLabel } from './literal-label.ts'
 import { separated } from './sections.ts'
 
 type Command = () => void | Promise<void>
@@ -53,8 +54,9 @@ export class TrayRegistry {
     productName: string,
     commands: { show: Command; quit: Command },
   ): MenuItemConstructorOptions[] {
+    const open = desktopTrayLabel(locale, 'openDesktop', literalLabel(productName))
     return separated([
-      [{ label: desktopTrayLabel(locale, 'openDesktop', productName), click: this.#onClick(commands.show) }],
+      [{ label: open, click: this.#onClick(commands.show) }],
       this.buildApplicationMenuItems(),
       [{ label: desktopTrayLabel(locale, 'quit'), click: this.#onClick(commands.quit) }],
     ])
@@ -73,7 +75,7 @@ export class TrayRegistry {
 
   #entry(item: DesktopTraySubmenuItem & Pick<DesktopTrayItem, 'submenu'>): MenuItemConstructorOptions {
     return {
-      label: item.label(),
+      label: literalLabel(item.label()),
       enabled: item.enabled?.() ?? true,
       ...(item.type ? { type: item.type } : {}),
       ...(item.checked ? { checked: item.checked() } : {}),

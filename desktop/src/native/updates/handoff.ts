@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { app, type SaveDialogOptions, type SaveDialogReturnValue, shell } from 'electron'
+import { app, type SaveDialogOptions, type SaveDialogReturnValue } from 'electron'
 import { PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
 import { desktopError, errorMessage } from '../../contracts/errors.ts'
 import type { DesktopReleaseChannel, InstallerDigests } from '../../contracts/updates.ts'
@@ -18,6 +18,7 @@ import {
 import type { RuntimeSurface } from '../dialog/runtime-dialogs.ts'
 import type { NativePlatformStrategy } from '../platform-strategy.ts'
 import { desktopNativeCopy } from '../texts/dialog-texts.ts'
+import { openPath } from '../windows/open-path.ts'
 import { requestWithoutFollowing } from './installer-request.ts'
 import { withProgressWindow } from './progress-window.ts'
 import { confirmRestartToInstall } from './questions.ts'
@@ -130,7 +131,7 @@ async function openDiskImage(
   signal: AbortSignal,
 ): Promise<void> {
   await remember(surface, artifact)
-  const failure = await shell.openPath(artifact.path)
+  const failure = await openPath(artifact.path)
   if (failure) throw desktopError(`failed to open update disk image: ${failure}`)
   signal.throwIfAborted()
   const copy = desktopNativeCopy(surface.locale())

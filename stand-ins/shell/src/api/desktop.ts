@@ -61,9 +61,11 @@ export const shell = complete('shell', {
     records.opened.push(url)
   },
   async openPath(path) {
-    if (!existsSync(path)) return 'Failed to open path'
-    reveal(path)
-    return ''
+    const exists = existsSync(path)
+    if (exists) reveal(path)
+    // Electron hands the path to the Linux desktop, and never says what became of it.
+    if (process.platform === 'linux') return new Promise(() => {})
+    return exists ? '' : 'Failed to open path'
   },
   showItemInFolder: reveal,
   async trashItem(path) {

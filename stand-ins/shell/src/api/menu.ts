@@ -38,6 +38,11 @@ export class MenuItem implements Subset<Electron.MenuItem, 'submenu'> {
     this.submenu = Array.isArray(submenu) ? Menu.buildFromTemplate(submenu) : submenu
   }
 
+  /** Not Electron's: the label as the user reads it. One `&` marks an accelerator, and two stand for one. */
+  get shownLabel(): string {
+    return this.label.replace(/&(&?)/g, '$1')
+  }
+
   click(): void {
     const { role, click } = this.#template
     if (this.type === 'checkbox') this.checked = !this.checked

@@ -70,7 +70,7 @@ function channelOf(body: Body): Channel {
 }
 
 function clickEntry(menu: electron.Menu | null | undefined, [label, ...rest]: string[]): void {
-  const item = menu?.items.find((entry) => entry.visible && entry.label === label)
+  const item = menu?.items.find((entry) => entry.visible && entry.shownLabel === label)
   if (!menu || !item) throw new Error(`There is no menu entry "${label}"`)
   if (!item.enabled) throw new Error(`The menu entry "${label}" is disabled`)
   if (rest.length > 0) {

@@ -64,8 +64,8 @@ function pageState(contents: WebContents): PageState {
 function menuEntries(menu: Menu | null | undefined): MenuEntry[] {
   return (menu?.items ?? [])
     .filter(({ type, visible }) => visible && type !== 'separator')
-    .map(({ label, enabled, checked, submenu }) => ({
-      label,
+    .map(({ shownLabel, enabled, checked, submenu }) => ({
+      label: shownLabel,
       enabled,
       checked,
       submenu: menuEntries(submenu),

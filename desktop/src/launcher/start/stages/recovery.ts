@@ -4,6 +4,7 @@ import { defaultTovuHome } from '@tarnel-ai/tovu-home-paths'
 import { app, shell } from 'electron'
 import { orLogFailure } from '../../../base/error-log.ts'
 import { DESKTOP_PACKAGE_NAME, DESKTOP_RELEASE_CHANNEL } from '../../../base/identity.ts'
+import { openPath } from '../../../native/windows/open-path.ts'
 import { DesktopProfileCheckpoint } from '../../../profiles/checkpoints/store.ts'
 import { desktopPluginStatePath } from '../../../profiles/plugins/disabled-state.ts'
 import { DesktopStartupRecoveryController } from '../../../recovery/controller.ts'
@@ -85,7 +86,7 @@ function controller(start: Start, launch: Launch, profile: Profile, checkpoints:
     currentGeneration: () => ({ profileName: selection.stored, generationId }),
     checkpoints,
     async openCheckpointDirectory(path) {
-      const failure = await shell.openPath(path)
+      const failure = await openPath(path)
       if (failure) throw new Error(failure)
     },
     ...recoveryControllerHooks(launch.commands, { profileName, profileDir, homeDir }, start.logger),
