@@ -1,4 +1,13 @@
-import { chmodSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -25,14 +34,13 @@ test('remembers one user privately, until cleared', async () => {
 
   mkdirSync(dirname(path), { mode: 0o755 })
   await writeDesktopLoginMemory(data, { userKey: ' alice ', displayName: ' 陈晓雯 ' })
-  await expect(
-    writeDesktopLoginMemory(data, { userKey: 'bob', displayName: 'x'.repeat(256) }),
-  ).rejects.toThrow('displayName exceeds the bounded length')
   expect(readDesktopLoginMemory(data)).toMatchObject({
     state: { userKey: 'alice', displayName: '陈晓雯' },
     homeDir: join(homedir(), 'dravel', 'alice'),
   })
   expect([permissions(path), permissions(dirname(path))]).toEqual([0o600, 0o700])
+  await writeDesktopLoginMemory(data, { userKey: 'bob', displayName: '陈'.repeat(86) })
+  expect(readDesktopLoginMemory(data)?.state).toMatchObject({ userKey: 'bob', displayName: null })
 
   await clearDesktopLoginMemory(data)
   expect(readDesktopLoginMemory(data)).toBeUndefined()
@@ -59,18 +67,22 @@ test.for<[object | string, string]>([
   expect(readDesktopLoginMemory(data)?.state.userKey).toBe('bob')
 })
 
+function inPlaceOf(path: string, create: () => void): void {
+  rmSync(path)
+  create()
+}
+
 test.for<[string, (path: string) => void]>([
   ['permissions must be 600', (path) => chmodSync(path, 0o644)],
-  [
-    'not a regular file',
-    (path) => {
-      renameSync(path, `${path}.real`)
-      symlinkSync(`${path}.real`, path)
-    },
-  ],
-])('neither reads nor replaces an unsafe file: %s', async ([detail, spoil]) => {
+  ['exceeds 65536 bytes', (path) => writeFileSync(path, ' '.repeat(65_537))],
+  ['not a regular file', (path) => inPlaceOf(path, () => symlinkSync(`${path}.real`, path))],
+  ['not a regular file', (path) => inPlaceOf(path, () => mkdirSync(path))],
+])('does not read an unsafe file, which the next sign-in replaces: %s', async ([detail, spoil]) => {
   const { data, path } = await rememberingAlice()
+  copyFileSync(path, `${path}.real`)
   spoil(path)
   expect(() => readDesktopLoginMemory(data)).toThrow(detail)
-  await expect(writeDesktopLoginMemory(data, { userKey: 'bob' })).rejects.toThrow(detail)
+  await writeDesktopLoginMemory(data, { userKey: 'bob' })
+  expect(readDesktopLoginMemory(data)?.state.userKey).toBe('bob')
+  expect(readFileSync(`${path}.real`, 'utf8')).toContain('alice')
 })

@@ -1,16 +1,15 @@
 // Who signed in last, and where each user's Kelmar home lies. Never a token or a password.
-import { unlink } from 'node:fs/promises'
+import { rm, unlink } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { isAbsolutePath } from '../base/absolute-path.ts'
 import {
   ensurePrivateDirectory,
+  examine,
   PRIVATE_FILE_MODE,
   PRIVATE_WRITE,
-  readStateBytes,
   readStateFile,
-  type StateFileRules,
   setMode,
 } from '../base/state-file.ts'
 import { strictStateRules } from '../base/strict-state-rules.ts'
@@ -61,6 +60,10 @@ export function userHomeDirectoryPath(userKey: string): string {
   return join(userHomesRootDirectoryPath(), userKey)
 }
 
+export function isUserHomePath(path: string): boolean {
+  return dirname(path) === userHomesRootDirectoryPath()
+}
+
 export function desktopLoginMemoryStatePath(userDataDir: string): string {
   if (isAbsolutePath(userDataDir) && Buffer.byteLength(userDataDir) <= MAX_PATH_BYTES)
     return join(userDataDir, 'user-login', 'state.json')
@@ -72,7 +75,7 @@ export function desktopLoginMemoryStatePath(userDataDir: string): string {
 
 export function readDesktopLoginMemory(userDataDir: string): DesktopLoginMemory | undefined {
   const path = desktopLoginMemoryStatePath(userDataDir)
-  const text = readStateFile(path, fileRules(path))
+  const text = readStateFile(path, strictStateRules(path, MAX_STATE_BYTES, invalid))
   return text === undefined ? undefined : memoryOf(parseState(text))
 }
 
@@ -80,15 +83,16 @@ export async function writeDesktopLoginMemory(
   userDataDir: string,
   input: { readonly userKey: string; readonly displayName?: string | null },
 ): Promise<DesktopLoginMemory> {
-  const displayName = input.displayName?.trim() || null
+  const name = input.displayName?.trim()
+  // The name is only shown; one that does not fit must not cost the user their sign-in.
+  const displayName = name && Buffer.byteLength(name) <= MAX_NAME_BYTES ? name : null
   const updatedAt = new Date().toISOString()
   const memory = memoryOf({ version: 1, userKey: input.userKey.trim(), displayName, updatedAt })
-  if (displayName && Buffer.byteLength(displayName) > MAX_NAME_BYTES)
-    throw invalid('displayName exceeds the bounded length')
 
   const path = desktopLoginMemoryStatePath(userDataDir)
   ensurePrivateDirectory(dirname(path), () => invalid(`state directory is unsafe: ${dirname(path)}`))
-  readStateBytes(path, fileRules(path)) // an unsafe file blocks the write
+  // A sign-in replaces whatever has this name. Of a link, only the link goes.
+  if (examine(path)?.isFile() === false) await rm(path, { recursive: true })
   await writeFileAtomic(path, `${JSON.stringify(memory.state, null, 2)}\n`, PRIVATE_WRITE)
   if (process.platform !== 'win32') setMode(path, PRIVATE_FILE_MODE)
   return memory
@@ -105,10 +109,6 @@ export async function clearDesktopLoginMemory(userDataDir: string): Promise<void
 
 function invalid(detail: string): DesktopLoginMemoryError {
   return new DesktopLoginMemoryError('invalid-user', `invalid Desktop login memory: ${detail}`)
-}
-
-function fileRules(path: string): StateFileRules {
-  return strictStateRules(path, MAX_STATE_BYTES, invalid)
 }
 
 function memoryOf(state: DesktopLoginMemoryStateV1): DesktopLoginMemory {
