@@ -93,6 +93,18 @@ test("never takes the running home for a newcomer's while their switch is under 
   const host = await aliceHost()
   for (const attempt of [signedIn('bob'), signedIn('bob')])
     expect(await report(host, attempt)).toMatchObject({ status: 200, relaunchRequired: true })
+  // The launcher would drop this switch, and a kill would leave Alice remembered in Bob's place.
+  expect(await report(host, signedIn('alice'))).toMatchObject({ status: 409, recorded: false })
+  expect(remembered(host)?.userKey).toBe('bob')
+})
+
+test('no sign-in report undoes a sign-out, whether it overlaps or follows it', async () => {
+  const host = await aliceHost()
+  const alice = signedIn('alice')
+  await Promise.all([alice, alice, { ...alice, signedIn: false }, alice].map((body) => report(host, body)))
+  expect(await report(host, alice)).toMatchObject({ status: 409, recorded: false })
+  expect(remembered(host)).toBeUndefined()
+  await expect.poll(() => host.runtime.switchUser.mock.calls, SOON).toEqual([[undefined]])
 })
 
 test('never reports as recorded what was not', async () => {

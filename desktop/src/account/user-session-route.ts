@@ -1,5 +1,6 @@
 // The page signs users in and out by itself, but the launcher decides whose home runs. This keeps them in step.
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { attempt } from '../contracts/attempt.ts'
 import { isRecord } from '../contracts/records.ts'
 import type { SwitchUserSession } from '../contracts/runtime.ts'
 import type {
@@ -19,6 +20,7 @@ export const MAX_SESSION_BODY_BYTES = 8192
 
 export interface DesktopUserSessionRouteOptions {
   readonly userDataDir: string
+  readonly reports: UserSessionReports
   isRunningHome(homeDir: string): boolean
   /** Switches without a session. The empty key stands for a sign-out. */
   scheduleAccountSwitch(userKey: string): Promise<void>
@@ -29,6 +31,20 @@ export interface DesktopUserSessionRouteOptions {
 type Answer = readonly [status: number, body: DesktopUserSessionResponse]
 
 const NOT_RECORDED = 'user session could not be recorded'
+
+/** What the reports to one Host share. */
+export class UserSessionReports {
+  /** The key that the launcher is switching to, empty for a sign-out. It drops any further request. */
+  leavingFor: string | undefined
+  #tail: Promise<unknown> = Promise.resolve()
+
+  /** One at a time: a sign-in that was still writing would otherwise undo a later sign-out. */
+  inTurn(record: () => Promise<Answer>): Promise<Answer> {
+    const answer = this.#tail.then(record)
+    this.#tail = Promise.allSettled([answer])
+    return answer
+  }
+}
 
 export async function handleDesktopUserSessionRequest(
   request: IncomingMessage,
@@ -48,7 +64,7 @@ async function answerTo(request: IncomingMessage, options: DesktopUserSessionRou
   if (body === undefined) return refusal(400, 'invalid JSON request')
   const report = parseReport(body)
   if (!report) return refusal(400, 'invalid session request')
-  return report.signedIn ? signIn(report, options) : signOut(options)
+  return options.reports.inTurn(() => (report.signedIn ? signIn(report, options) : signOut(options)))
 }
 
 function refusal(status: number, message: string): Answer {
@@ -72,6 +88,7 @@ function parseReport(body: unknown): DesktopUserSessionRequest | undefined {
 }
 
 async function signOut(options: DesktopUserSessionRouteOptions): Promise<Answer> {
+  options.reports.leavingFor = ''
   let recorded = true
   await clearDesktopLoginMemory(options.userDataDir).catch((cause: unknown) => {
     options.reportError(cause)
@@ -87,8 +104,9 @@ async function signIn(
   { userKey, displayName, token }: DesktopUserSessionRequest,
   options: DesktopUserSessionRouteOptions,
 ): Promise<Answer> {
-  const { userDataDir } = options
-  const previous = readDesktopLoginMemory(userDataDir)?.state
+  const { userDataDir, reports } = options
+  if (reports.leavingFor !== undefined && reports.leavingFor !== userKey) return refusal(409, NOT_RECORDED)
+  const previous = attempt(() => readDesktopLoginMemory(userDataDir))?.state
   const { homeDir } = await writeDesktopLoginMemory(userDataDir, { userKey, displayName })
   // The memory names a newcomer from their first report on, while the previous user's Host is still answering.
   if (previous?.userKey === userKey && options.isRunningHome(homeDir))
@@ -105,5 +123,6 @@ async function signIn(
     await restored.catch(options.reportError)
     throw cause
   }
+  reports.leavingFor = userKey
   return [200, { recorded: true, relaunchRequired: true, message: `account switched; entering ${homeDir}` }]
 }

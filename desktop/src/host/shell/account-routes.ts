@@ -6,6 +6,7 @@ import { handleDesktopProviderSyncRequest } from '../../account/providers/route.
 import {
   type DesktopUserSessionRouteOptions,
   handleDesktopUserSessionRequest,
+  UserSessionReports,
 } from '../../account/user-session-route.ts'
 import { logFailure } from '../../base/error-log.ts'
 import { PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
@@ -24,6 +25,7 @@ export function mountUserSessionRoute(ctx: Context): void {
     process.stderr.write(`[user-session-route] ${what}\n`)
     ctx.logger.info(`tovu-plugin-desktop: user session route ${what}`)
   }
+  const reports = new UserSessionReports()
   mountRoute(ctx, 'user session route', DESKTOP_USER_SESSION_PATH, (request, response) => {
     trace(`hit (${request.method ?? 'unknown'})`)
     if (rejectDesktopRequest(ctx, request, response)) return trace('rejected by connection trust')
@@ -31,7 +33,7 @@ export function mountUserSessionRoute(ctx: Context): void {
     const userDataDir = process.env.TOVU_DESKTOP_USER_DATA
     if (!userDataDir || !ctx.get('desktopUserSwitch')?.available)
       return answerBare(response, 500, 'user session unavailable')
-    return handleDesktopUserSessionRequest(request, response, userSessionOptions(ctx, userDataDir))
+    return handleDesktopUserSessionRequest(request, response, userSessionOptions(ctx, userDataDir, reports))
   })
 }
 
@@ -43,7 +45,11 @@ export function mountProviderSyncRoute(ctx: Context, providerApiBaseUrl: string 
   )
 }
 
-function userSessionOptions(ctx: Context, userDataDir: string): DesktopUserSessionRouteOptions {
+function userSessionOptions(
+  ctx: Context,
+  userDataDir: string,
+  reports: UserSessionReports,
+): DesktopUserSessionRouteOptions {
   const log = (what: string) => ctx.logger.info(`tovu-plugin-desktop: user session switch ${what}`)
   const reportError = logFailure(ctx.logger, 'failed to record the user session')
 
@@ -64,6 +70,7 @@ function userSessionOptions(ctx: Context, userDataDir: string): DesktopUserSessi
 
   return {
     userDataDir,
+    reports,
     reportError,
     isRunningHome: (homeDir) => isSamePath(homeDir, resolveTovuHome()),
     scheduleAccountSwitch(userKey) {
