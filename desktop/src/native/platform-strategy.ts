@@ -23,7 +23,7 @@ export abstract class NativePlatformStrategy {
     return this.#profilePath
   }
 
-  configureProfileDirectory(directory: string): void {
+  configureProfileDirectory(directory: string | undefined): void {
     this.#profilePath = directory
   }
 

@@ -41,6 +41,7 @@ import { type DesktopRestartKind, desktopRestartConfirmationCopy } from './texts
 import { createUpdateAdapter, createUpdateArtifactCleanup, type UpdateRuntime } from './updates/adapter.ts'
 import { FileMainWindowStateStore, type MainWindowStateStore } from './windows/main-window-state.ts'
 import { openPath } from './windows/open-path.ts'
+import { revealApplication } from './windows/reveal.ts'
 import { windowsBuildNumber } from './windows-build.ts'
 import { NativeWorkspaceAdmission } from './workspace-admission.ts'
 
@@ -162,7 +163,10 @@ export class NativeDesktopRuntime implements DesktopRuntime {
   }
 
   show(): void {
-    this.#generation?.show()
+    const resident = this.#residentWindow
+    if (this.#generation) this.#generation.show()
+    // It holds the sign-in or the transition page, or has nothing to show yet.
+    else if (resident && !resident.isDestroyed() && resident.webContents.getURL()) revealApplication(resident)
   }
 
   notifyAttention(notification: DesktopNotification): void {
@@ -267,7 +271,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
     return this.#trayItems.register(item)
   }
 
-  configureProfileDirectory(directory: string): void {
+  configureProfileDirectory(directory: string | undefined): void {
     this.#strategy.configureProfileDirectory(directory)
     this.#strategy.refreshApplicationMenu(this.#trayItems.buildApplicationMenuItems())
   }

@@ -1,6 +1,7 @@
 // Choosing a home never copies, moves or deletes anything: it only changes what the next start uses.
-import { chmodSync, mkdirSync, readdirSync } from 'node:fs'
+import { chmodSync, lstatSync, mkdirSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { isUserHomePath } from '../../account/login-memory.ts'
 import { examine, PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
 import { listDesktopProfiles } from '../../profiles/catalog/discovery.ts'
 import {
@@ -69,7 +70,7 @@ export function resolveDesktopDataDirectory(
       source: fallbackSource,
     }
   }
-  assertRealDirectory(state.activeHome, 'configured Tovu home', 'source-unavailable')
+  assertHome(state.activeHome, 'configured Tovu home')
   return locationOf(state)
 }
 
@@ -179,9 +180,14 @@ function separateTarget(currentHome: string, targetDirectory: string, platform?:
   return target
 }
 
+/** An account's home has a fixed path, so a link is the only way to keep it on another disk. */
+export function assertHome(home: string, label: string): void {
+  assertRealDirectory(home, label, 'source-unavailable', isUserHomePath(home) ? statSync : lstatSync)
+}
+
 function existingHome(homeDir: string, label: string): string {
   const home = boundedPath(homeDir, label)
-  assertRealDirectory(home, label, 'source-unavailable')
+  assertHome(home, label)
   return home
 }
 

@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs'
+import { lstatSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAbsolutePath } from '../../base/absolute-path.ts'
 import { isLexicallyWithin } from '../../base/containment.ts'
@@ -57,10 +57,11 @@ export function assertRealDirectory(
   directory: string,
   label: string,
   code: DesktopDataDirectoryErrorCode,
+  inspect: (path: string) => Stats = lstatSync,
 ): void {
   let isDirectory: boolean
   try {
-    isDirectory = lstatSync(directory).isDirectory()
+    isDirectory = inspect(directory).isDirectory()
   } catch (cause) {
     throw new DesktopDataDirectoryError(code, `${label} is unavailable: ${errorMessage(cause)}`)
   }

@@ -1,5 +1,5 @@
 // Every signed-in identity has a Kelmar home of its own, which starts empty: nothing is taken from another.
-import { existsSync, mkdirSync } from 'node:fs'
+import { accessSync, constants, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import {
@@ -7,10 +7,11 @@ import {
   USER_HOMES_ROOT_DIRECTORY,
   validDesktopUserKey,
 } from '../../account/login-memory.ts'
-import { PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
+import { examine, PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import {
+  assertHome,
   type DesktopDataDirectoryLocation,
   type DesktopFallbackSource,
   locationOf,
@@ -36,7 +37,7 @@ function userHome(userKey: string, options: DesktopUserHomeSelectionOptions): st
 }
 
 /** A damaged locator counts as none here: the identity alone decides the home. */
-function readableLocation(userDataDir: string): DesktopDataDirectoryLocation | undefined {
+export function readableLocation(userDataDir: string): DesktopDataDirectoryLocation | undefined {
   const state = attempt(() => readDesktopDataDirectoryState(userDataDir))
   return state && locationOf(state)
 }
@@ -56,7 +57,7 @@ export function selectDesktopUserHome(
   }
   const homeDir =
     located?.homeDir === identity.homeDir ? identity.homeDir : userHome(identity.state.userKey, options)
-  if (!existsSync(homeDir)) mkdirSync(homeDir, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
+  if (!attempt(() => examine(homeDir))) mkdirSync(homeDir, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
   return {
     selection: { homeDir, fromLoginMemory: true },
     location: { previousHome: null, generation: 0, ...located, homeDir, source: 'desktop' },
@@ -76,8 +77,8 @@ export async function recordDesktopUserHomeSelection(
 }
 
 /**
- * Chooses a signed-in start's home and makes the locator name it. Recovery mode has no sign-in and follows
- * the locator, so one left at the previous user's home would roll back or reset the wrong person's data.
+ * Chooses a signed-in start's home and makes the locator name it. After a sign-out recovery mode follows
+ * the locator, so one left at an earlier user's home would roll back or reset the wrong person's data.
  */
 export async function enterDesktopUserHome(
   userDataDir: string,
@@ -87,6 +88,8 @@ export async function enterDesktopUserHome(
 ): Promise<DesktopDataDirectoryLocation> {
   const { selection, location } = selectDesktopUserHome(userDataDir, fallbackHome, fallbackSource, identity)
   if (!selection.fromLoginMemory) return location
+  assertHome(location.homeDir, "the user's Tovu home")
+  accessSync(location.homeDir, constants.R_OK | constants.W_OK | constants.X_OK)
   const located = readableLocation(userDataDir)
   if (!located) return recordDesktopUserHomeSelection(userDataDir, location, identity.state.userKey)
   return located.homeDir === location.homeDir

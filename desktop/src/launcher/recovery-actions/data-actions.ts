@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { logFailure } from '../../base/error-log.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
+import { handSelectionTo } from '../../profiles/catalog/selection-owner.ts'
 import {
   clearDesktopProfileUsageHistory,
   type DesktopReleaseUserDataLocations,
@@ -34,8 +35,6 @@ export interface DataActionOptions extends ChosenDataDirectory {
   readonly releaseLocations: DesktopReleaseUserDataLocations
   readonly protectedPaths: readonly string[]
   readonly logger: DesktopLogger
-  /** Whether the next start will take its home from the signed-in identity, whatever the locator says. */
-  followsAccount(): boolean
   trashItem(path: string): Promise<void>
 }
 
@@ -66,7 +65,8 @@ async function selectRecoveryDataDirectory(
   directory: string,
   how: DesktopDataDirectorySelectionOptions,
 ): Promise<void> {
-  if (options.followsAccount())
+  // Without `TOVU_HOME` the next start takes the home of whoever is, or then gets, signed in.
+  if (options.fallbackSource === 'default')
     throw desktopError('the data directory follows the signed-in account and cannot be changed')
   await whileCurrent(options, verb, async (current) => {
     const { target } = await selectDesktopDataDirectory(options.userDataDir, current, directory, how)
@@ -95,11 +95,14 @@ async function whileCurrent(
   }
 }
 
-/** The new home may lack the selected profile, which would fail the very next start. */
+/** A home without a choice of its own takes the present one. It may lack either, which would fail the next start. */
 function selectUsableProfile({ selection, logger }: DataActionOptions, homeDir: string): void {
   try {
+    const present = selection.stored
+    handSelectionTo(selection.statePath, homeDir)
+    const wanted = existsSync(selection.statePath) ? selection.stored : present
     const usable = usableProfileNames(homeDir)
-    if (usable[0] && !usable.includes(selection.stored)) selection.select(homeDir, usable[0])
+    if (usable[0]) selection.select(homeDir, usable.includes(wanted) ? wanted : usable[0])
   } catch (cause) {
     logFailure(logger, 'selected data directory requires Profile selection in Recovery Assistant')(cause)
   }

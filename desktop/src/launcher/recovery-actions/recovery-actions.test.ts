@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { temporaryFolder, writeFiles } from '../../../testing/files.ts'
 import { createDesktopWebProfile } from '../../profiles/catalog/creation.ts'
 import { desktopProfileStatePath, selectDesktopProfile } from '../../profiles/catalog/selection.ts'
+import { handSelectionTo } from '../../profiles/catalog/selection-owner.ts'
 import {
   completeOrSkipDesktopSetupWizard,
   desktopSetupWizardStateConstants,
@@ -25,20 +26,20 @@ function machine(overrides: Partial<DataActionOptions> = {}) {
   mkdirSync(at('empty'))
   const work = createDesktopWebProfile(homeDir, 'work')
   const selection = new WatchedSelection(desktopProfileStatePath(userDataDir))
+  handSelectionTo(selection.statePath, homeDir)
   selection.select(homeDir, 'work')
   const releaseLocations = desktopReleaseUserDataLocations(root, userDataDir)
-  const resolve = () => resolveDesktopDataDirectory(userDataDir, homeDir, 'default')
+  const resolve = () => resolveDesktopDataDirectory(userDataDir, homeDir, 'environment')
   const data = recoveryDataActions({
     userDataDir,
     selection,
     releaseLocations,
     location: resolve(),
     fallbackHome: homeDir,
-    fallbackSource: 'default',
+    fallbackSource: 'environment',
     defaultHome: at('default'),
     protectedPaths: [root],
     logger: { error() {}, errorCause() {} },
-    followsAccount: () => false,
     trashItem: (path) => rename(path, at('trash')),
     ...overrides,
   })
@@ -79,8 +80,30 @@ test('moves the selection to a profile that the new home has, after which every 
   expect([existsSync(at('default')), existsSync(at('trash'))]).toEqual([false, false])
 })
 
-test('changes nothing for a signed-in user, or while another launcher is at work', async () => {
-  const { at, userDataDir, resolve, data } = machine({ followsAccount: () => true })
+test.for([
+  { own: undefined, selected: 'work' },
+  { own: 'sales', selected: 'sales' },
+])(
+  'a new home whose own choice is $own gets $selected, and the old one keeps its',
+  async ({ own, selected }) => {
+    const { at, homeDir, selection, data } = machine()
+    for (const name of ['desktop', 'work', 'sales']) createDesktopWebProfile(at('other'), name)
+    const storedFor = (home: string) => {
+      handSelectionTo(selection.statePath, home)
+      return selection.stored
+    }
+    if (own) {
+      storedFor(at('other'))
+      selection.select(at('other'), own)
+      storedFor(homeDir)
+    }
+    await data.changeDirectory(at('other'), signal)
+    expect([storedFor(at('other')), storedFor(homeDir)]).toEqual([selected, 'work'])
+  },
+)
+
+test('changes nothing while the home follows an account, or while another launcher is at work', async () => {
+  const { at, userDataDir, resolve, data } = machine({ fallbackSource: 'default' })
   await expect(data.changeDirectory(at('empty'), signal)).rejects.toThrow('follows the signed-in account')
   acquireDesktopDataOperationLock(userDataDir, 'something else')
   await expect(data.resetDirectory()).rejects.toMatchObject({ code: 'busy' })

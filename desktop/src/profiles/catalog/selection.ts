@@ -41,14 +41,18 @@ export function readDesktopProfileState(statePath: string): DesktopProfileStateV
 export function selectDesktopProfile(statePath: string, home: string, name: string): DesktopProfileStateV2 {
   selectableProfile(home, name)
   const state = { version: 2, active: name } as const
+  ensureSelectionFolder(statePath)
+  replaceFile(statePath, `${JSON.stringify(state, null, 2)}\n`)
+  return state
+}
+
+export function ensureSelectionFolder(statePath: string): void {
   const folder = dirname(statePath)
   // A file in the folder's place fails here, with the system's own error.
   mkdirSync(folder, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
   ensurePrivateDirectory(folder, () =>
     desktopError(`profile selection state directory is not private: ${folder}`),
   )
-  replaceFile(statePath, `${JSON.stringify(state, null, 2)}\n`)
-  return state
 }
 
 /** Decides the profile of this start. While any profile exists, a selected one that is gone is not replaced. */

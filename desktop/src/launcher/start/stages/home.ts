@@ -1,15 +1,23 @@
 import { resolveTovuHome } from '@tarnel-ai/tovu-home-paths'
 import {
+  clearDesktopLoginMemory,
+  type DesktopLoginMemory,
+  isUserHomePath,
+} from '../../../account/login-memory.ts'
+import { logFailure, orLogFailure } from '../../../base/error-log.ts'
+import {
   diagnoseWindowsVolumes,
   formatWindowsVolumeConcern,
   type WindowsVolumeConcern,
 } from '../../../diagnostics/volumes/concerns.ts'
+import { desktopProfileStatePath } from '../../../profiles/catalog/selection.ts'
+import { assumeSelectionOwner } from '../../../profiles/catalog/selection-owner.ts'
 import { recoverOversizedSessionProjectionCache } from '../../../profiles/sessions/projection-cache.ts'
 import { resolveDesktopDataDirectory } from '../../data/data-directory.ts'
-import { enterDesktopUserHome } from '../../data/user-home.ts'
+import { enterDesktopUserHome, readableLocation } from '../../data/user-home.ts'
 import type { ChosenDataDirectory } from '../../recovery-actions/data-actions.ts'
 import type { Start } from '../begin.ts'
-import type { Account } from './sign-in.ts'
+import { type Account, rememberedIdentity } from './sign-in.ts'
 
 export interface Home {
   readonly dir: string
@@ -32,16 +40,37 @@ export async function chooseHome(start: Start, account: Account): Promise<Home> 
   }
 }
 
-async function locateHome(
-  { userDataDir }: Start,
-  { identity }: Account,
-): Promise<Pick<Home, 'dir' | 'chosen'>> {
+async function locateHome(start: Start, account: Account): Promise<Pick<Home, 'dir' | 'chosen'>> {
+  const { userDataDir, logger } = start
+  const lastHome = readableLocation(userDataDir)?.homeDir
+  // Before the locator moves on: it alone tells whose profile an earlier version selected.
+  if (lastHome) {
+    orLogFailure(logger, 'failed to record whose profile is selected', () =>
+      assumeSelectionOwner(desktopProfileStatePath(userDataDir), lastHome),
+    )
+  }
+
+  const identity = start.recoveryRequested ? identityToRecover(start, lastHome) : account.identity
   const fallbackHome = resolveTovuHome()
   const fallbackSource = process.env.TOVU_HOME ? 'environment' : 'default'
   const location = identity
-    ? await enterDesktopUserHome(userDataDir, fallbackHome, fallbackSource, identity)
+    ? await enterDesktopUserHome(userDataDir, fallbackHome, fallbackSource, identity).catch((cause) =>
+        forgetIdentity(start, cause),
+      )
     : resolveDesktopDataDirectory(userDataDir, fallbackHome, fallbackSource)
   return { dir: location.homeDir, chosen: { location, fallbackHome, fallbackSource } }
+}
+
+/** After a change of user that was cut short, the locator still names the previous account's home. */
+function identityToRecover(start: Start, lastHome: string | undefined): DesktopLoginMemory | undefined {
+  const followsAccount = !process.env.TOVU_HOME || (lastHome !== undefined && isUserHomePath(lastHome))
+  return followsAccount ? rememberedIdentity(start) : undefined
+}
+
+/** Remembered, a user whose home cannot be entered would keep everybody from the sign-in page. */
+async function forgetIdentity({ userDataDir, logger }: Start, cause: unknown): Promise<never> {
+  await clearDesktopLoginMemory(userDataDir).catch(logFailure(logger, 'failed to forget the signed-in user'))
+  throw cause
 }
 
 function quarantineOversizedCache({ logger }: Start, homeDir: string): boolean {

@@ -4,6 +4,7 @@ import type { DesktopTrayItem } from '../../../contracts/runtime.ts'
 import { desktopTrayLabel } from '../../../native/texts/tray-labels.ts'
 import { listDesktopProfiles } from '../../../profiles/catalog/discovery.ts'
 import { beginDesktopProfileStartup, desktopProfileStatePath } from '../../../profiles/catalog/selection.ts'
+import { handSelectionTo } from '../../../profiles/catalog/selection-owner.ts'
 import {
   clearDesktopProfileUsageHistory,
   type DesktopReleaseUserDataLocations,
@@ -27,14 +28,17 @@ export function selectProfile(start: Start, { dir: homeDir }: Home): Profile {
   const releaseLocations = desktopReleaseUserDataLocations(app.getPath('appData'), start.profileStateDir)
   const existing = listDesktopProfiles(homeDir).flatMap((profile) => (profile.exists ? profile.dir : []))
 
+  const statePath = desktopProfileStatePath(start.profileStateDir)
+  handSelectionTo(statePath, homeDir)
+
   // Offered before the decision, which fails when the selected profile is gone.
-  const selection = new WatchedSelection(desktopProfileStatePath(start.profileStateDir))
+  const selection = new WatchedSelection(statePath)
   const openCreator = recovery.openStartupProfileCreator.bind(recovery)
   recovery.offer({
     profileActions: recoveryProfileActions({ homeDir, selection, releaseLocations, openCreator }),
   })
 
-  const { profileName } = beginDesktopProfileStartup(selection.statePath, homeDir)
+  const { profileName } = beginDesktopProfileStartup(statePath, homeDir)
   selection.expect(profileName)
   const profileDir = resolveProfileDir(profileName, homeDir)
   // A profile made just now must not inherit the history of an earlier one at the same path.
@@ -42,6 +46,8 @@ export function selectProfile(start: Start, { dir: homeDir }: Home): Profile {
 
   runtime.configureTerminal({ profileName, profileDir, homeDir })
   runtime.configureProfileDirectory(profileDir)
+  // The menu bar of macOS outlives a sign-out.
+  start.generation.own(() => runtime.configureProfileDirectory(undefined))
   recovery.offer({ openTerminal: () => runtime.openTerminal() })
 
   const trayItem = runtime.registerTrayItem(safeModeTrayItem(start))

@@ -14,7 +14,6 @@ import type { Start } from '../begin.ts'
 import type { Home } from './home.ts'
 import type { Profile } from './profile.ts'
 import type { Launch } from './readiness.ts'
-import { rememberedIdentity } from './sign-in.ts'
 
 /** Readies all that the Recovery Assistant can do to this profile, and returns its checkpoint store. */
 export function prepareRecovery(
@@ -65,7 +64,6 @@ function dataActions(start: Start, chosen: ChosenDataDirectory, { selection, rel
     selection,
     releaseLocations,
     defaultHome: resolve(defaultTovuHome()),
-    followsAccount: () => chosen.fallbackSource === 'default' && rememberedIdentity(start) !== undefined,
     protectedPaths: [
       app.getPath('home'),
       app.getPath('appData'),
