@@ -1,10 +1,11 @@
 // Brings a checkout to the point where its scripts can run. Plain JavaScript, because this is the one
 // script that runs on the machine's own Node; it installs the Node that all the others use.
 import { spawnSync } from 'node:child_process'
-import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createHash, randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { RELEASE_VARIABLES, WINDOWS_SIGNING_KEYS } from '../desktop/scripts/packaging/credential-names.js'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 
@@ -23,6 +24,14 @@ const TEST_PROGRAMS = {
   zsh: ['zsh'],
 }
 
+/** The packaging commands set up too, and their credentials are for the packager alone. */
+function forgetCredentials() {
+  const credentials = [...RELEASE_VARIABLES, ...WINDOWS_SIGNING_KEYS]
+  for (const name of Object.keys(process.env)) {
+    if (credentials.includes(name.toUpperCase())) delete process.env[name]
+  }
+}
+
 /** @param {string} command @param {string[]} args */
 function run(command, args) {
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
@@ -34,6 +43,29 @@ function run(command, args) {
 
 const patches = readdirSync(join(root, 'patches')).filter((file) => file.endsWith('.patch'))
 
+/**
+ * After the first install this script runs on the Node that it is about to replace. Windows cannot delete
+ * the running program or the batch file that started it, but it can move them.
+ */
+function retireWindowsNode() {
+  const retired = join(root, '.cache', 'retired-node')
+  try {
+    rmSync(retired, { recursive: true, force: true })
+  } catch {
+    // An earlier one still runs, and goes next time.
+  }
+  // The batch file first: without it `node` is the machine's own again, even if the install never ends.
+  const files = [
+    '.bin/node.cmd',
+    'node/bin/node.exe',
+    `node/node_modules/node-win-${process.arch}/bin/node.exe`,
+  ]
+  mkdirSync(retired, { recursive: true })
+  for (const path of files.map((file) => join(root, 'node_modules', file))) {
+    if (existsSync(path)) renameSync(path, join(retired, randomUUID()))
+  }
+}
+
 function installDependencies() {
   // A changed patch applies only to the package as it was published, so it needs a fresh install too.
   const hash = createHash('sha256')
@@ -43,7 +75,11 @@ function installDependencies() {
   const stamp = join(root, 'node_modules', '.installed-from')
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
   console.log('Installing dependencies…')
-  run('npm', ['ci', '--loglevel=error'])
+  rmSync(stamp, { force: true })
+  if (process.platform === 'win32') retireWindowsNode()
+  // Before version 11, npm ignores `allowScripts`. Only `node` needs its script, which fetches the program.
+  run('npm', ['ci', '--ignore-scripts', '--loglevel=error'])
+  run('npm', ['rebuild', 'node', '--loglevel=error'])
   writeFileSync(stamp, wanted)
 }
 
@@ -73,6 +109,7 @@ function installPrograms(programs) {
   run('apt-get', ['install', '-qq', '--yes', '--no-install-recommends', ...packages])
 }
 
+forgetCredentials()
 installDependencies()
 applyPatches()
 if (process.argv.includes('--for-tests')) installPrograms(TEST_PROGRAMS)

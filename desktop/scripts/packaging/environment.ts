@@ -1,35 +1,6 @@
 // Signing and notarization credentials reach the packager of a signed release, and no other process.
 import { removeVariables } from '../../src/base/script-mode.ts'
-
-export const WINDOWS_SIGNING_KEYS: readonly string[] = [
-  'CSC_IDENTITY_AUTO_DISCOVERY',
-  'CSC_KEY_PASSWORD',
-  'CSC_LINK',
-  'CSC_NAME',
-  'WIN_CSC_KEY_PASSWORD',
-  'WIN_CSC_LINK',
-]
-
-export const RELEASE_VARIABLES: readonly string[] = [
-  'APPLE_API_ISSUER',
-  'APPLE_API_KEY',
-  'APPLE_API_KEY_ID',
-  'APPLE_APP_SPECIFIC_PASSWORD',
-  'APPLE_ID',
-  'APPLE_KEYCHAIN',
-  'APPLE_KEYCHAIN_PROFILE',
-  'APPLE_TEAM_ID',
-  'CSC_IDENTITY_AUTO_DISCOVERY',
-  'CSC_FOR_PULL_REQUEST',
-  'CSC_INSTALLER_KEY_PASSWORD',
-  'CSC_INSTALLER_LINK',
-  'CSC_KEYCHAIN',
-  'CSC_KEY_PASSWORD',
-  'CSC_LINK',
-  'CSC_NAME',
-  'MACOS_SIGN_IDENTITY',
-  'MAC_CERT_P12_BASE64',
-]
+import { RELEASE_VARIABLES, WINDOWS_SIGNING_KEYS } from './credential-names.js'
 
 /** The patched packager then walks this package's own dependencies, never the graph of the whole workspace. */
 export function packagerEnvironment(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
