@@ -48,8 +48,8 @@ function systemAddon(arch: MacUniversalArch, cpu: string): MacUniversalNativeEnt
 
 function libraryFiles(arch: MacUniversalArch, cpu: string): MacUniversalNativeEntry[] {
   return [
-    installedPath(`@img/sharp-darwin-${cpu}/lib/sharp-darwin-${cpu}-0.35.3.node`),
-    installedPath(`@img/sharp-libvips-darwin-${cpu}/lib/libvips-cpp.8.18.3.dylib`),
+    installedPath(`@img/sharp-darwin-${cpu}/lib/sharp-darwin-${cpu}-0.35.5.node`),
+    installedPath(`@img/sharp-libvips-darwin-${cpu}/lib/libvips-cpp.8.18.7.dylib`),
     installedPath(`@koromix/koffi-darwin-${cpu}/darwin_${cpu}/koffi.node`),
     installedPath(`@vscode/ripgrep-darwin-${cpu}/bin/rg`),
     fileLockEntry('darwin', cpu),

@@ -1,5 +1,6 @@
 import { chmodSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { permissions, temporaryFolder } from '../../../testing/files.ts'
 import { MACOS_UNIVERSAL_NATIVE_ENTRIES as entries, macUniversalNativeEntries } from './inventory.ts'
@@ -43,4 +44,11 @@ test('a native file is required exactly when its package is in the closure', () 
     arch: 'x86_64',
     path: 'node_modules/@vscode/ripgrep-darwin-x64/bin/rg',
   })
+})
+
+test('names the files of the pinned image library', () => {
+  expect(PATHS.filter((path) => path.includes('sharp') && path.includes('arm64'))).toEqual([
+    expect.stringContaining(`-${sharp.versions.sharp}.node`),
+    expect.stringContaining(`.${sharp.versions.vips}.dylib`),
+  ])
 })

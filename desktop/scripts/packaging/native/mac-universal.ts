@@ -2,7 +2,13 @@ import { chmodSync, existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { dependencyClosure } from '../closure/installed-packages.ts'
 import { prepareFileLockBinding } from './file-lock-binding.ts'
-import { isSpawnHelper, type MacUniversalNativeEntry, macUniversalNativeEntries } from './inventory.ts'
+import {
+  isSpawnHelper,
+  type MacUniversalNativeEntry,
+  macUniversalNativeEntries,
+  owningPackage,
+} from './inventory.ts'
+import { fetchLockedPackages } from './locked-packages.ts'
 
 export interface MacUniversalPreparationOptions {
   readonly desktopRoot: string
@@ -29,13 +35,19 @@ export function prepareMacUniversalRuntime(options: MacUniversalPreparationOptio
   for (const helper of entries.filter(isSpawnHelper)) chmod(locate(helper), 0o755)
 }
 
+function requiredEntries(desktopRoot: string): MacUniversalNativeEntry[] {
+  return macUniversalNativeEntries(dependencyClosure(resolve(desktopRoot, 'package.json')))
+}
+
 export function prepareInstalledMacUniversalRuntime(desktopRoot: string): void {
-  const entries = macUniversalNativeEntries(dependencyClosure(resolve(desktopRoot, 'package.json')))
+  const entries = requiredEntries(desktopRoot)
   prepareMacUniversalRuntime({ desktopRoot, entries, exists: existsSync, chmod: chmodSync })
 }
 
 /** All the native preparation that a universal disk image needs. */
 export function prepareMacPackageRuntime(desktopRoot: string): void {
+  const packages = requiredEntries(desktopRoot).flatMap(({ path }) => owningPackage(path) ?? [])
+  fetchLockedPackages(packages, desktopRoot)
   for (const arch of ['arm64', 'x64']) prepareFileLockBinding({ platform: 'darwin', arch, desktopRoot })
   prepareInstalledMacUniversalRuntime(desktopRoot)
 }
