@@ -118,7 +118,7 @@ const TEXTS = pairedTexts({
 
     profiles: 'Available Profiles',
     profilesBody:
-      'Before the plugin Host starts, choose another Profile that the desktop application can run, or create one.',
+      'Select another Desktop-compatible Profile or create a new one before the plugin Host starts.',
     profilesUnavailable: 'Profile switching is unavailable for this startup stage.',
     profilesEmpty: 'No other Desktop-compatible Profiles are available.',
     switchProfile: 'Switch',
@@ -292,7 +292,7 @@ const TEXTS = pairedTexts({
     technicalDetails: '技术详情',
 
     profiles: '可用 Profile',
-    profilesBody: '在插件 Host 启动前，选择其他支持桌面端的 Profile，或新建一个。',
+    profilesBody: '在插件 Host 启动前切换到其他支持桌面端的 Profile，或新建一个 Profile。',
     profilesUnavailable: '当前启动阶段无法切换 Profile。',
     profilesEmpty: '没有其他支持桌面端的 Profile。',
     switchProfile: '切换',
