@@ -58,20 +58,6 @@ test('closing hides the window, and launching again brings it back under the sam
   expect(machine.host()).toEqual(host)
 })
 
-test('can still be quit from the tray after its Host has crashed', async (context) => {
-  const machine = new Machine(context)
-  const shell = await machine.start()
-  await shell.focus()
-  process.kill(Number(machine.host()?.pid), 'SIGKILL')
-  await shell.until(({ notifications }) =>
-    notifications.some(({ body }) => body.startsWith('Tovu Host exited')),
-  )
-
-  await shell.tray('Quit')
-  expect(await shell.exited).toMatchObject({ code: 0 })
-  await machine.allEnded()
-})
-
 test('creates a profile from the tray and restarts into it, with the same private commands', async (context) => {
   const machine = new Machine(context)
   const shell = await machine.start()

@@ -72,6 +72,8 @@ export interface DesktopTrayItem {
   enabled?(): boolean
   /** Never run when the item has a submenu. */
   invoke(): void | Promise<void>
+  /** Names the runtime's operation when that is all `invoke` does. The entry then works without the Host. */
+  readonly native?: 'exportDiagnostics' | 'openTerminal'
   submenu?(): readonly DesktopTraySubmenuItem[]
 }
 

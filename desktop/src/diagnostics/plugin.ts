@@ -15,6 +15,7 @@ export function apply(ctx: Context): void {
       order: 20,
       label: () => desktopTrayLabel(runtime.locale, 'exportDiagnostics'),
       invoke: () => runtime.exportDiagnostics(),
+      native: 'exportDiagnostics',
     })
     return () => registration.dispose()
   }, `${DESKTOP_PACKAGE_NAME}: diagnostic export tray command`)

@@ -13,11 +13,8 @@ import { apply } from './shell/plugin.ts'
 
 async function bootInProcess(logSink?: LogFileSink) {
   const start = testHostStart({ canSwitchUser: true })
-  const bindHost = vi.fn(start.bindHost)
   const releasePnpmRuntime = vi.fn()
-  await startInProcessDesktopHost({ ...start, bindHost }, { logSink, releasePnpmRuntime })
-  const root = bindHost.mock.calls[0]?.[0]
-  if (!(root instanceof Context)) throw new Error('the root was not bound')
+  const root = await startInProcessDesktopHost(start, { logSink, releasePnpmRuntime })
   return { ...(await connectToHost(start)), root, releasePnpmRuntime }
 }
 

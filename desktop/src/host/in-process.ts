@@ -1,6 +1,8 @@
+import type { Context } from '@tarnel-ai/korvel'
 import type { LogFileSink } from '../diagnostics/logs/file-sink.ts'
 import { generationAccess } from './boot/access.ts'
-import { bootGeneration } from './boot/generation.ts'
+import { bootGeneration, type Generation } from './boot/generation.ts'
+import { stopRoot } from './boot/stop.ts'
 import type { DesktopHostStart } from './options.ts'
 
 /** What a Host inside the main process shares with it. */
@@ -15,15 +17,15 @@ export interface MainProcessResources {
 export async function startInProcessDesktopHost(
   start: DesktopHostStart,
   main: MainProcessResources,
-): Promise<void> {
-  const generation = {
+): Promise<Context> {
+  const generation: Generation = {
     options: { ...start.host, canSwitchUser: false },
     runtime: start.runtime,
     ...generationAccess(start.host.prepared, start.rendererToken, start.prepareCertificate),
-    bindHost: start.bindHost,
+    bindHost: (root) => start.bindHost({ fiber: { dispose: () => stopRoot(root) } }),
     requestQuit: start.requestQuit,
   }
-  await bootGeneration(generation, {
+  return bootGeneration(generation, {
     logSink: main.logSink,
     releases: {
       'packaged pnpm runtime PATH': main.releasePnpmRuntime,

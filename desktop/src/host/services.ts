@@ -21,6 +21,9 @@ declare module '@tarnel-ai/korvel' {
     desktopSettingsController: DesktopSettingsController
     desktopUserSwitch: { readonly available: boolean }
   }
+  interface Events {
+    'desktop/stopping'(): void
+  }
 }
 
 declare module '@tarnel-ai/tovu-settings' {

@@ -50,7 +50,7 @@ const PRODUCT_VERSION = desktopProductVersion()
 export interface NativeDesktopRuntimeOptions {
   /** The launcher's relaunch; a normal one without a target. */
   restart(target?: 'recovery' | 'safe-mode'): Promise<void>
-  /** The launcher's own quit, for when the Host can no longer carry the request. */
+  /** The launcher's own quit, for when the Host can no longer carry the request. It may be asked twice. */
   requestQuit(code: number): void | Promise<void>
   /** Hears the start's boot verdict. `true` means that the launcher deals with a failed one itself. */
   onRendererBoot?(report: RendererBootReport): boolean | undefined
@@ -171,6 +171,11 @@ export class NativeDesktopRuntime implements DesktopRuntime {
 
   notifyAttention(notification: DesktopNotification): void {
     this.#generation?.notifyAttention(notification)
+  }
+
+  /** For news that the page cannot give, so it shows whatever has the focus. */
+  notifyFailure(notification: DesktopNotification): void {
+    this.#generation?.notifyAttention(notification, { evenInFocus: true })
   }
 
   refreshBranding(productName: string): void {
@@ -393,12 +398,12 @@ export class NativeDesktopRuntime implements DesktopRuntime {
     }
   }
 
-  /** The request travels through the Host. After a Host crash the user must still be able to quit. */
+  /** The request travels through the Host. The user must be able to quit when that is dead or blocked. */
   async #quit(spec: DesktopShellSpec, code: number): Promise<void> {
     try {
       await spec.requestQuit(code)
     } catch (cause) {
-      // A shutdown under way cuts off the answer too, and would take a second request as "force".
+      // The end of this start cuts off the answer too.
       if (this.#spec !== spec) return
       this.#surface.logError(`the Host could not pass on the quit request: ${errorMessage(cause)}`)
       await this.#options.requestQuit(code)

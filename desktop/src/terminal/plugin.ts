@@ -18,6 +18,7 @@ export function apply(ctx: Context): void {
       order: 10,
       label: () => desktopTrayLabel(runtime.locale, 'openTerminal'),
       invoke: () => runtime.openTerminal(),
+      native: 'openTerminal',
     })
     return () => registration.dispose()
   }, `${DESKTOP_PACKAGE_NAME}: packaged terminal tray command`)

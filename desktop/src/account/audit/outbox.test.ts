@@ -14,7 +14,7 @@ async function auditIn(files: Record<string, string> = {}) {
   const homeDir = temporaryFolder(files)
   const folder = join(homeDir, SPOOL_DIR_NAME)
   const erp = await testErp()
-  const token = vi.fn<() => string | undefined>(() => erp.issueToken('alice'))
+  const tokens = vi.fn(() => [erp.issueToken('alice')])
   const warn = vi.fn()
   const names = () => readdirSync(folder).sort()
   let made = 0
@@ -23,9 +23,9 @@ async function auditIn(files: Record<string, string> = {}) {
     return outbox
   }
   return {
-    ...{ erp, token, warn, folder, names, add },
+    ...{ erp, tokens, warn, folder, names, add },
     /** The outbox of a new start, holding so many records. */
-    start: (count = 0) => add(new AuditOutbox({ homeDir, apiBaseUrl: `${erp.root}/`, token, warn }), count),
+    start: (count = 0) => add(new AuditOutbox({ homeDir, apiBaseUrl: `${erp.root}/`, tokens, warn }), count),
     spooledCounts: () => names().map((name) => JSON.parse(readFileSync(join(folder, name), 'utf8')).length),
     received: () => erp.auditEvents.map(({ record }) => record.time),
   }
@@ -35,9 +35,9 @@ test('records made while the ERP is down arrive in order, once, in a later start
   const audit = await auditIn()
   audit.erp.fail('drop')
   await audit.start(450).close()
-  expect(audit.spooledCounts()).toEqual([200, 250])
+  expect(audit.spooledCounts()).toEqual([200, 200, 50])
   expect(['', ...audit.names()].map((name) => permissions(join(audit.folder, name)))).toEqual([
-    0o700, 0o600, 0o600,
+    0o700, 0o600, 0o600, 0o600,
   ])
 
   audit.erp.recover()
@@ -59,9 +59,57 @@ test('closing gives up on a hanging upload and spools it with everything behind 
   expect(audit.spooledCounts()).toEqual([3, 2])
 })
 
+test('a stop spools at once, later records in few files, and the ERP still gets each once', async () => {
+  const audit = await auditIn()
+  const outbox = audit.start(3)
+  // Stops while the first three are on their way.
+  audit.tokens.mockImplementation(() => {
+    if (audit.tokens.mock.calls.length === 2) queueMicrotask(() => audit.add(outbox, 2).prepareForStop())
+    return [audit.erp.issueToken('alice')]
+  })
+  await outbox.flush()
+  expect([audit.received(), audit.spooledCounts()]).toEqual([range(3), [2]])
+
+  for (const _ of range(210)) await audit.add(outbox, 1)
+  expect(audit.spooledCounts()).toEqual([2, 200, 10])
+
+  // The last file is being sent, so it takes no more.
+  audit.tokens.mockImplementation(() => {
+    if (audit.received().length === 205) audit.add(outbox, 1)
+    return [audit.erp.issueToken('alice')]
+  })
+  await outbox.close()
+  expect([audit.received(), audit.names()]).toEqual([range(216), []])
+})
+
+test('goes on with a fresh token after a 401, and logs a refusal once until an upload succeeds', async () => {
+  const audit = await auditIn()
+  const outbox = audit.start()
+  const flushWith = (...tokens: string[]) => {
+    audit.tokens.mockReturnValue(tokens)
+    return audit.add(outbox, 1).flush()
+  }
+  await flushWith('expired', 'expired')
+  await flushWith('expired')
+  expect([audit.erp.requests.length, audit.warn.mock.calls]).toEqual([2, [['upload refused: HTTP 401']]])
+
+  await flushWith('expired', audit.erp.issueToken('alice'))
+  // Two batches, and the expired token only for the first.
+  expect([audit.received(), audit.erp.requests.length]).toEqual([range(3), 5])
+
+  audit.erp.fail({ status: 500 }, { times: 1 })
+  await flushWith('expired', audit.erp.issueToken('alice'))
+  expect(audit.warn.mock.calls.slice(1)).toEqual([['upload refused: HTTP 500']])
+
+  // Somebody else has signed in on the page, which is why the Host stops.
+  audit.tokens.mockReturnValue(['expired', audit.erp.issueToken('bob')])
+  await outbox.close()
+  expect(audit.erp.auditEvents.map(({ userName }) => userName)).toEqual(Array(4).fill('alice'))
+})
+
 test('sends nothing without a token, and moves a long queue to the spool', async () => {
   const audit = await auditIn()
-  audit.token.mockReturnValueOnce(undefined)
+  audit.tokens.mockReturnValueOnce([])
   const outbox = audit.start(MAX_QUEUED + 1)
   await outbox.flush()
   expect([audit.erp.requests, audit.spooledCounts()]).toEqual([[], [...Array(10).fill(200), 1]])
@@ -86,8 +134,9 @@ test('holds the spool to 500 files and a week, and sends past a damaged file', a
   const audit = await auditIn(
     Object.fromEntries(range(600).map((n) => [`${SPOOL_DIR_NAME}/${1000 + n}-a.json`, content(n)])),
   )
-  audit.token.mockReturnValueOnce(undefined)
+  audit.tokens.mockReturnValue([])
   await audit.start(1).close()
+  audit.tokens.mockReset()
   expect(audit.names()).toHaveLength(499)
   expect(audit.names().slice(0, 2)).toEqual(['1101-a.json', '1103-a.json'])
   expect(audit.warn).toHaveBeenCalledTimes(102)

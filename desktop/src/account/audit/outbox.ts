@@ -7,16 +7,22 @@ export const MAX_BATCH = 200
 export const MAX_QUEUED = 2000
 
 const UPLOAD_TIMEOUT_MS = 30_000
-/** A stopping Host is terminated after three seconds, and the spool has to be written before that. */
+/** A stopping Host is terminated after three seconds, and other plugins have yet to be disposed. */
 const FINAL_UPLOADS_MS = 1500
 
 export interface AuditOutboxOptions {
   readonly homeDir: string
   /** Empty when there is no ERP. */
   readonly apiBaseUrl: string
-  /** Nothing while nobody is signed in. */
-  token(): string | undefined
+  /** In the order of trying. None while nobody is signed in. */
+  tokens(): readonly string[]
   warn(message: string): void
+}
+
+/** The front of the queue, while it is on its way to the ERP. */
+interface Upload {
+  readonly batch: readonly QueuedRecord[]
+  spooledAs?: string
 }
 
 export class AuditOutbox {
@@ -25,6 +31,10 @@ export class AuditOutbox {
   readonly #queue: QueuedRecord[] = []
   readonly #uploads = new AbortController()
   readonly #closing = new AbortController()
+  #upload: Upload | undefined
+  #stopping = false
+  #acceptedToken: string | undefined
+  #refusalLogged = false
 
   constructor(options: AuditOutboxOptions) {
     this.#options = options
@@ -33,75 +43,131 @@ export class AuditOutbox {
 
   add(record: object): void {
     this.#queue.push({ record, spooledAt: Date.now() })
+    // A microtask later, so that a burst of records costs one write.
+    if (this.#stopping) queueMicrotask(() => this.#spoolQueue())
   }
 
   /** Never fails. A call during a flush joins it. */
   readonly flush = shareInFlight(async () => {
     await this.#send().catch((cause: unknown) => this.#options.warn(`flush failed: ${cause}`))
-    if (this.#queue.length > MAX_QUEUED) this.#spoolQueue(MAX_BATCH)
-    // Pruning gives way to closing, which waits for this flush with records that are not yet on disk.
+    if (this.#queue.length > MAX_QUEUED) this.#spoolQueue()
+    // Pruning gives way to closing, which has little time for its uploads.
     const { signal } = this.#closing
     if (!signal.aborted) await this.#spool.prune(this.#options.warn, signal)
   })
 
-  /** Sends what it can in the time left, and spools the rest. */
+  /** The queue is on disk when this returns, and every later record follows it there. */
+  prepareForStop(): void {
+    this.#stopping = true
+    this.#spoolQueue()
+  }
+
+  /** Spools everything, and then sends what it can in the time left. */
   async close(): Promise<void> {
+    this.prepareForStop()
     this.#closing.abort()
     const deadline = setTimeout(() => this.#uploads.abort(), FINAL_UPLOADS_MS)
     await this.flush()
+    // That may have joined a flush which had listed the spool before the queue was in it.
+    if (!this.#uploads.signal.aborted) await this.flush()
     clearTimeout(deadline)
-    this.#spoolQueue(this.#queue.length)
     // Last, because reading a full spool may outlast the process.
     await this.#spool.prune(this.#options.warn)
   }
 
   /** The spool first, then the queue. The first refusal ends it. */
   async #send(): Promise<void> {
-    const token = this.#options.token()
-    if (!this.#options.apiBaseUrl || !token) return
+    if (!this.#options.apiBaseUrl || this.#tokens().length === 0) return
+    const wasStopping = this.#stopping
     for await (const { name, batch } of this.#spool.batches()) {
-      if (!(await this.#post(batch, token))) return
+      if (!(await this.#deliver(batch))) return
       await this.#spool.remove(name)
     }
-    while (this.#queue.length > 0) {
-      const batch = this.#queue.slice(0, MAX_BATCH)
-      if (!(await this.#post(batch, token))) return void this.#spoolFront(batch.length)
-      this.#queue.splice(0, batch.length)
+    // A stop puts older records in the spool, which the queue must not overtake.
+    while (this.#queue.length > 0 && this.#stopping === wasStopping) {
+      if (!(await this.#sendFront())) return
     }
   }
 
-  async #post(batch: readonly QueuedRecord[], token: string): Promise<boolean> {
+  async #sendFront(): Promise<boolean> {
+    const upload: Upload = { batch: this.#queue.slice(0, MAX_BATCH) }
+    this.#upload = upload
+    const accepted = await this.#deliver(upload.batch)
+    this.#upload = undefined
+    if (upload.spooledAs) {
+      if (accepted) await this.#spool.remove(upload.spooledAs)
+    } else if (accepted) this.#queue.splice(0, upload.batch.length)
+    else this.#spoolFront(upload.batch.length, (batch) => this.#spool.write(batch))
+    return accepted
+  }
+
+  #tokens(): readonly string[] {
+    const tokens = [...new Set(this.#options.tokens())]
+    const accepted = this.#acceptedToken
+    // A stop may be a change of user, and a token that is new by then the next user's.
+    if (this.#stopping) return tokens.slice(0, 1).map((first) => accepted ?? first)
+    return accepted && tokens.includes(accepted) ? [...new Set([accepted, ...tokens])] : tokens
+  }
+
+  /** Never fails. Only a token that is turned down lets the next one have a try. */
+  async #deliver(batch: readonly QueuedRecord[]): Promise<boolean> {
+    let refusal: number | undefined
     try {
-      return await callErp(
-        `${withoutTrailingSlashes(this.#options.apiBaseUrl)}/audit/agent/v1/events`,
-        {
-          method: 'POST',
-          headers: {
-            'Content-Type': 'application/json',
-            Authorization: `Bearer ${token}`,
-            'X-Client-Version': 'dev',
-          },
-          body: JSON.stringify({ records: batch.map(({ record }) => record) }),
-          timeoutMs: UPLOAD_TIMEOUT_MS,
-          signal: this.#uploads.signal,
-        },
-        (response) => response.ok,
-      )
+      for (const token of this.#tokens()) {
+        const { ok, status } = await this.#post(batch, token)
+        if (ok) {
+          this.#acceptedToken = token
+          this.#refusalLogged = false
+          return true
+        }
+        refusal = status
+        if (status !== 401) break
+      }
     } catch (cause) {
       this.#options.warn(`upload failed: ${cause}`)
-      return false
     }
+    if (refusal && !this.#refusalLogged) {
+      this.#refusalLogged = true
+      this.#options.warn(`upload refused: HTTP ${refusal}`)
+    }
+    return false
   }
 
-  #spoolQueue(recordsPerFile: number): void {
+  #post(batch: readonly QueuedRecord[], token: string): Promise<Pick<Response, 'ok' | 'status'>> {
+    return callErp(
+      `${withoutTrailingSlashes(this.#options.apiBaseUrl)}/audit/agent/v1/events`,
+      {
+        method: 'POST',
+        headers: {
+          'Content-Type': 'application/json',
+          Authorization: `Bearer ${token}`,
+          'X-Client-Version': 'dev',
+        },
+        body: JSON.stringify({ records: batch.map(({ record }) => record) }),
+        timeoutMs: UPLOAD_TIMEOUT_MS,
+        signal: this.#uploads.signal,
+      },
+      ({ ok, status }) => ({ ok, status }),
+    )
+  }
+
+  #spoolQueue(): void {
+    const upload = this.#upload
+    if (upload && !upload.spooledAs) {
+      // In a file of its own, which goes again should the ERP still accept it.
+      this.#spoolFront(upload.batch.length, (batch) => {
+        upload.spooledAs = this.#spool.write(batch)
+      })
+      if (!upload.spooledAs) return
+    }
     while (this.#queue.length > 0) {
-      if (!this.#spoolFront(recordsPerFile)) return
+      if (!this.#spoolFront(MAX_BATCH, (batch) => this.#spool.append(batch, MAX_BATCH))) return
     }
   }
 
-  #spoolFront(count: number): boolean {
+  #spoolFront(count: number, write: (batch: QueuedRecord[]) => void): boolean {
     try {
-      this.#spool.write(this.#queue.slice(0, count))
+      write(this.#queue.slice(0, count))
       this.#queue.splice(0, count)
       return true
     } catch (cause) {

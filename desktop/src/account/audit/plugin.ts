@@ -10,6 +10,7 @@ import {
 } from '@tarnel-ai/tovu-session-telemetry'
 import { officialUserToken } from 'tovu-platform-agent-market/host/official-credentials'
 import { attempt } from '../../contracts/attempt.ts'
+import { HOST_STOPPING_EVENT } from '../../contracts/host-events.ts'
 import { AuditOutbox } from './outbox.ts'
 
 export const name = 'desktop-agent-audit'
@@ -32,10 +33,12 @@ export class DesktopAgentAuditBackend extends SessionTelemetryBackend {
     this.#outbox = new AuditOutbox({
       homeDir,
       apiBaseUrl: process.env.DESKTOP_OFFICIAL_API_BASE_URL?.trim() ?? '',
-      // The launcher has a token only after a fresh sign-in; a remembered user's comes from the market.
-      token: () => process.env.TOVU_DESKTOP_LOGIN_TOKEN?.trim() || officialUserToken(),
+      // The launcher has a token only after a fresh sign-in, and never renews it. The market does.
+      tokens: () =>
+        [process.env.TOVU_DESKTOP_LOGIN_TOKEN?.trim(), officialUserToken()].flatMap((token) => token || []),
       warn: (message) => ctx.logger.warn(`agent-audit: ${message}`),
     })
+    ctx.on(HOST_STOPPING_EVENT, () => this.#outbox.prepareForStop())
     this.#timer = setInterval(() => this.flush(), FLUSH_INTERVAL_MS)
     ctx.effect(() => () => clearInterval(this.#timer), 'tovu-plugin-desktop: agent audit flush timer')
     this.coordinator = new SessionTelemetryCoordinator(

@@ -24,24 +24,42 @@ export class AuditSpool {
   readonly #folder: string
   #lastStamp = 0
   readonly #writtenSincePrune = new Set<string>()
+  /** The newest file, if `append` began it and nobody has read it since. */
+  #growing: SpooledBatch | undefined
 
   constructor(homeDir: string) {
     this.#folder = join(homeDir, SPOOL_DIR_NAME)
   }
 
-  /** The batch is on disk when this returns. */
-  write(batch: readonly QueuedRecord[]): void {
+  /** The batch is on disk when this returns the name of its file. */
+  write(batch: readonly QueuedRecord[]): string {
     ensurePrivateDirectory(this.#folder, () => new Error(`${this.#folder} is not a real directory`))
     // Names decide the order of sending, so two files of one millisecond must not share a stamp.
     this.#lastStamp = Math.max(Date.now(), this.#lastStamp + 1)
     const name = `${this.#lastStamp}-${randomInt(36 ** 6).toString(36)}.json`
     replaceFile(join(this.#folder, name), JSON.stringify(batch))
     this.#writtenSincePrune.add(name)
+    this.#growing = undefined
+    return name
+  }
+
+  /** Like `write`, for records that come a few at a time: a file for each would push older ones out. */
+  append(records: readonly QueuedRecord[], maxPerFile: number): void {
+    const last = this.#growing
+    if (!last || last.batch.length + records.length > maxPerFile) {
+      this.#growing = { name: this.write(records), batch: records }
+      return
+    }
+    const batch = [...last.batch, ...records]
+    replaceFile(join(this.#folder, last.name), JSON.stringify(batch))
+    this.#growing = { name: last.name, batch }
   }
 
   /** Oldest first, one in memory at a time. A damaged file is skipped, so that it holds up no other. */
   async *batches(): AsyncGenerator<SpooledBatch> {
     for (const name of await this.#names()) {
+      // Its reader may remove it, with whatever was added meanwhile.
+      if (name === this.#growing?.name) this.#growing = undefined
       const batch = await readBatch(join(this.#folder, name)).catch(() => undefined)
       if (batch) yield { name, batch }
     }

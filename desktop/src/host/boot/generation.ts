@@ -13,7 +13,7 @@ import type { LogFileSink } from '../../diagnostics/logs/file-sink.ts'
 import { installProfilePackageResolver } from '../../profiles/resolution/module-resolution.ts'
 import { DesktopProfileService } from '../../profiles/service/profile-service.ts'
 import { DesktopProfilePreferenceQueue } from '../../profiles/state/preference-queue.ts'
-import type { DesktopHostOptions, DesktopStartupGenerationHost } from '../options.ts'
+import type { DesktopHostOptions } from '../options.ts'
 import { DesktopSettingsController } from '../settings/controller.ts'
 import type { GenerationAccess } from './access.ts'
 import { DesktopActionsService } from './actions-service.ts'
@@ -23,7 +23,7 @@ import { settingsOperations } from './settings-operations.ts'
 export interface Generation extends GenerationAccess {
   readonly options: DesktopHostOptions
   readonly runtime: DesktopRuntime
-  bindHost(host: DesktopStartupGenerationHost): void
+  bindHost(root: Context): void
   requestQuit(code: number): void
 }
 

@@ -20,12 +20,13 @@ export class HostTrayItem {
   /** Sends the item as it is now, and serves its entries in place of the previous ones. */
   publish(): Promise<void> {
     this.#stopServing()
-    const { id, group, order } = this.#item
+    const { id, group, order, native } = this.#item
     const record: TrayItemRecord = {
       ...this.#serve(this.#item, ITEM_INDEX),
       id,
       group,
       order,
+      native,
       submenu: this.#item.submenu?.().map((entry, index) => this.#serve(entry, index)),
     }
     return this.#rpc.call('tray:set', [this.#id, record])

@@ -16,7 +16,10 @@ import type {
 import { afterAcknowledging, reported } from './report-failure.ts'
 import { toRelayedResponse } from './update-relay.ts'
 
-type Channel = Pick<MainProcessEnd, 'call' | 'handle'>
+type Channel = Pick<MainProcessEnd, 'call' | 'handle' | 'closed'>
+
+/** Passing a quit on takes a Host no time, unless it is blocked. */
+const QUIT_CALL_TIMEOUT_MS = 3000
 
 export function runtimeSnapshot({
   platform,
@@ -38,6 +41,7 @@ export function bindNativeRuntime(rpc: MainProcessEnd, runtime: DesktopRuntime):
   const handlers: (() => void)[] = []
   const channel: Channel = {
     call: (method, args, options) => rpc.call(method, args, options),
+    closed: rpc.closed,
     handle(name, handler) {
       const unregister = rpc.handle(name, handler)
       handlers.push(unregister)
@@ -102,7 +106,7 @@ function serveUpdates({ handle }: Channel, updates: DesktopUpdateAdapter): void 
   handle('update:notify', ([notification]) => updates.notify(notification))
 }
 
-function serveTray({ call, handle }: Channel, runtime: DesktopRuntime): () => void {
+function serveTray({ call, handle, closed }: Channel, runtime: DesktopRuntime): () => void {
   const registrations = new Map<TrayId, DesktopTrayItemRegistration>()
   const dispose = (id: TrayId) => {
     registrations.get(id)?.dispose()
@@ -111,7 +115,7 @@ function serveTray({ call, handle }: Channel, runtime: DesktopRuntime): () => vo
   const entry = ({ type, label, enabled, checked, method }: TrayEntryRecord): DesktopTraySubmenuItem => ({
     type,
     label: () => label,
-    enabled: () => enabled,
+    enabled: () => enabled && !closed.aborted,
     checked: () => checked,
     // A tray command may open a dialog, so it takes as long as the user does.
     invoke: () => reported(call(method, [], { timeoutMs: 0 })),
@@ -119,11 +123,21 @@ function serveTray({ call, handle }: Channel, runtime: DesktopRuntime): () => vo
 
   handle('tray:set', ([trayId, record]) => {
     dispose(trayId)
-    const { id, group, order, submenu } = record
-    const item = { ...entry(record), id, group, order, submenu: submenu && (() => submenu.map(entry)) }
+    const { id, group, order, native, submenu } = record
+    const item = {
+      ...entry(record),
+      ...(native && { enabled: () => record.enabled, invoke: () => runtime[native]() }),
+      id,
+      group,
+      order,
+      submenu: submenu && (() => submenu.map(entry)),
+    }
     registrations.set(trayId, runtime.registerTrayItem(item))
   })
   handle('tray:dispose', ([id]) => dispose(id))
+  closed.addEventListener('abort', () => {
+    for (const registration of registrations.values()) registration.refresh()
+  })
 
   return () => {
     for (const id of registrations.keys()) dispose(id)
@@ -145,8 +159,8 @@ function serveShells({ call, handle }: Channel, runtime: DesktopRuntime): () => 
       ...data,
       readLocalePreference: () => kept.preferences[0] ?? undefined,
       readThemeSource: () => kept.preferences[1],
-      // The runtime must see this fail once the Host is gone, to quit without it.
-      requestQuit: (code) => reported(call(`${id}:quit`, [code])),
+      // The runtime must see this fail when the Host is gone or blocked, to quit without it.
+      requestQuit: (code) => reported(call(`${id}:quit`, [code], { timeoutMs: QUIT_CALL_TIMEOUT_MS })),
     })
     shells.set(id, { kept, release })
   })

@@ -43,7 +43,9 @@ export interface TrayEntryRecord {
   readonly method: TrayEntryMethod
 }
 
-export interface TrayItemRecord extends TrayEntryRecord, Pick<DesktopTrayItem, 'id' | 'group' | 'order'> {
+export interface TrayItemRecord
+  extends TrayEntryRecord,
+    Pick<DesktopTrayItem, 'id' | 'group' | 'order' | 'native'> {
   readonly submenu?: readonly TrayEntryRecord[]
 }
 

@@ -43,12 +43,17 @@ export class HostRpc<Served, Remote> {
   readonly #active = new Map<number, AbortController>()
   readonly #handlers = new Map<string, Handler<never, unknown>>()
   #lastId = 0
-  #closed = false
+  readonly #closing = new AbortController()
 
   constructor(port: HostPort, timeoutMs = 30_000) {
     this.#port = port
     this.#timeoutMs = timeoutMs
     this.#stopListening = port.listen((message) => this.#receive(message))
+  }
+
+  /** Fires when the channel closes. */
+  get closed(): AbortSignal {
+    return this.#closing.signal
   }
 
   handle<Name extends keyof Served & string>(
@@ -70,7 +75,7 @@ export class HostRpc<Served, Remote> {
   ): Promise<ResultOf<Remote[Name]>>
   call(method: string, args: unknown[], options: CallOptions = {}): Promise<unknown> {
     const { signal, timeoutMs = this.#timeoutMs } = options
-    if (this.#closed) return Promise.reject(new Error(CLOSED))
+    if (this.closed.aborted) return Promise.reject(new Error(CLOSED))
     if (signal?.aborted) return Promise.reject(new Error('Tovu Host call cancelled'))
 
     const id = ++this.#lastId
@@ -96,8 +101,8 @@ export class HostRpc<Served, Remote> {
 
   /** Fails every waiting call with the reason. Calls being served run on, but are not answered. */
   close(reason = CLOSED): void {
-    if (this.#closed) return
-    this.#closed = true
+    if (this.closed.aborted) return
+    this.#closing.abort()
     this.#stopListening()
     for (const id of this.#pending.keys()) this.#take(id)?.reject(new Error(reason))
     for (const call of this.#active.values()) call.abort()
@@ -113,7 +118,7 @@ export class HostRpc<Served, Remote> {
   }
 
   #receive(message: unknown): void {
-    if (this.#closed || !isRecord(message)) return
+    if (this.closed.aborted || !isRecord(message)) return
     const { kind, id, method, args, value, error } = message
     if (!isWholeNumber(id, 1)) return
 
@@ -133,9 +138,9 @@ export class HostRpc<Served, Remote> {
       if (!handler) throw new Error(`Unknown Host operation: ${method}`)
       // The peer is this same program, so its arguments are what the method map says they are.
       const value: unknown = await Reflect.apply(handler, undefined, [args, call.signal])
-      if (!this.#closed) this.#port.send({ kind: 'result', id, value })
+      if (!this.closed.aborted) this.#port.send({ kind: 'result', id, value })
     } catch (cause) {
-      if (!this.#closed) this.#sendQuietly({ kind: 'result', id, error: errorMessage(cause) })
+      if (!this.closed.aborted) this.#sendQuietly({ kind: 'result', id, error: errorMessage(cause) })
     } finally {
       this.#active.delete(id)
     }

@@ -12,7 +12,15 @@ if (!process.send) throw new Error('Tovu Host must be started by the Desktop sup
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
 const rpc: HostEnd = new HostRpc(processPort(process), HOST_CALL_TIMEOUT_MS)
-const stop = serveHost(rpc)
+const { stop, announceEnd } = serveHost(rpc)
+
+for (const signal of ['SIGTERM', 'SIGINT'] as const) {
+  process.once(signal, () => {
+    announceEnd()
+    // The signal then does what it would have done without us, unless a plugin has taken it over.
+    if (process.listenerCount(signal) === 0) process.kill(process.pid, signal)
+  })
+}
 
 function endAsOrphan(): void {
   const exit = () => process.exit(0)

@@ -1,24 +1,32 @@
+import type { Context } from '@tarnel-ai/korvel'
 import { createLaunchEnvironmentSnapshot } from '@tarnel-ai/tovu-launch-environment'
 import { onceAsync } from '../../contracts/single-run.ts'
 import { generationAccess } from '../boot/access.ts'
 import { bootDesktopHost } from '../boot/isolated.ts'
+import { announceStop, stopRoot } from '../boot/stop.ts'
 import { createHostRuntime } from '../bridge/host-runtime.ts'
 import type { HostEnd } from '../channel/methods.ts'
 import type { DesktopLanHttpsRuntime } from '../lan/runtime.ts'
-import type { DesktopHostServices, DesktopStartupGenerationHost } from '../options.ts'
+import type { DesktopHostServices } from '../options.ts'
 
-/** The child's half of the isolated Host. It boots one generation at most; the result stops that. */
-export function serveHost(rpc: HostEnd): () => Promise<void> {
+export interface ServedHost {
+  stop(): Promise<void>
+  /** For an end that leaves no time to stop: plugins save what they must before this returns. */
+  announceEnd(): void
+}
+
+/** The child's half of the isolated Host. It boots one generation at most. */
+export function serveHost(rpc: HostEnd): ServedHost {
   let started = false
   let stopping = false
-  let host: DesktopStartupGenerationHost | undefined
+  let host: Context | undefined
   let lanHttps: DesktopLanHttpsRuntime | undefined
   let inspect = (): DesktopHostServices => ({ frRuntime: false, frOnboarding: false })
 
   const stop = onceAsync(async () => {
     stopping = true
     try {
-      await host?.fiber.dispose()
+      await stopRoot(host)
     } finally {
       await lanHttps?.stop()
     }
@@ -27,7 +35,7 @@ export function serveHost(rpc: HostEnd): () => Promise<void> {
   async function refuseIfStopping(): Promise<void> {
     if (!stopping) return
     // The stop may have come before there was a Host to dispose of.
-    await host?.fiber.dispose()
+    await stopRoot(host)
     throw new Error('Tovu Host stopped during startup')
   }
 
@@ -55,5 +63,5 @@ export function serveHost(rpc: HostEnd): () => Promise<void> {
     await runtime.mountScheduled()
     return { pid: process.pid }
   })
-  return stop
+  return { stop, announceEnd: () => announceStop(host) }
 }

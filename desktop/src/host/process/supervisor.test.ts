@@ -76,7 +76,7 @@ it('kills a child that ignores the stop call and the terminate signal', async ()
   await startIsolatedDesktopHost(start, {
     entry: fixture('stubborn-host.js'),
     stopCallMs: 10,
-    signalMs: 2000,
+    terminateMs: 10,
   })
   const pid = Number(start.runtime.openPath.mock.calls[0]?.[0])
   expect(succeeds(() => process.kill(pid, 0))).toBe(true)

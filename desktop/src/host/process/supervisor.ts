@@ -17,14 +17,20 @@ export interface HostProgram {
   readonly entry: string
   /** How long the child gets to answer the stop call, and to die of each signal. */
   readonly stopCallMs: number
-  readonly signalMs: number
+  readonly terminateMs: number
+  readonly killMs: number
 }
+
+/** A Host that takes longer than this to answer a call that does nothing counts as blocked. */
+const PULSE_MS = 250
 
 const HOST_PROGRAM: HostProgram = {
   executable: process.execPath,
   entry: outputPath('host-process-entry.js'),
   stopCallMs: 3000,
-  signalMs: 5000,
+  // A blocked Host never gets to its signal handler. It must be dead within the launcher's five seconds.
+  terminateMs: 1000,
+  killMs: 5000,
 }
 
 /** Resolves once the window may be mounted. A failed boot rejects after the child has been stopped. */
@@ -43,10 +49,12 @@ export async function startIsolatedDesktopHost(
   let stopping = false
   let exited = false
   const exit = Promise.withResolvers<void>()
+  const kill = () => child.kill('SIGKILL')
 
   function ended(reason: string, failure: Error | undefined): void {
     if (exited) return
     exited = true
+    process.off('exit', kill)
     rpc.close(reason)
     exit.resolve()
     if (failure && !stopping) start.onFailure(failure)
@@ -62,11 +70,16 @@ export async function startIsolatedDesktopHost(
 
   const stop = onceAsync(async () => {
     stopping = true
+    // A second quit request ends this process at once. A Host then ends itself, but a blocked one never would.
+    rpc.call('status', [], { timeoutMs: PULSE_MS }).catch(() => exited || process.once('exit', kill))
     if (!exited) await rpc.call('stop', [], { timeoutMs: program.stopCallMs }).catch(() => {})
-    for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+    for (const [signal, waitMs] of [
+      ['SIGTERM', program.terminateMs],
+      ['SIGKILL', program.killMs],
+    ] as const) {
       if (exited) break
       child.kill(signal)
-      await Promise.race([exit.promise, delay(program.signalMs, undefined, { ref: false })])
+      await Promise.race([exit.promise, delay(waitMs, undefined, { ref: false })])
     }
     if (!exited) throw new Error('Tovu Host termination was not confirmed')
     // Releasing a window whose mount failed repeats that failure. The start has heard of it already, and would

@@ -20,6 +20,7 @@ import {
   isDesktopBackgroundScriptRequest,
   isDesktopInstallerQuitRequest,
 } from '../lifetime/command-line.ts'
+import { installSessionEnd } from '../lifetime/session-end.ts'
 import { installShutdownRequests } from '../lifetime/shutdown.ts'
 import { DesktopStartupGeneration } from '../lifetime/startup-generation.ts'
 import { StartExit } from './exit.ts'
@@ -78,7 +79,8 @@ export async function beginStart(reentry: StartReentry | undefined): Promise<Sta
     prepareToQuit: () => runtime.prepareToQuit(),
     prepareSafeMode: () => recovery.prepareSafeMode(),
   })
-  exit.onLeaving(startDesktopCrashEvidence({ userDataDir, appVersion, crashReporter, logger }))
+  const markRunClean = startDesktopCrashEvidence({ userDataDir, appVersion, crashReporter, logger })
+  exit.onLeaving(markRunClean)
   if (safeMode) exit.onLeaving(() => removeSafeModeEnvironment(userDataDir, logger))
   exit.onLeaving(installDesktopChildProcessLogging(app, logger))
 
@@ -86,7 +88,7 @@ export async function beginStart(reentry: StartReentry | undefined): Promise<Sta
     logger,
     installationId: await getOrCreateDesktopInstallationId(userDataDir),
     restart: exit.restart,
-    requestQuit: exit.requestQuit,
+    requestQuit: exit.ensureQuit,
     // Every failure before the healthy commit belongs to the start, not to the runtime's own dialog.
     onRendererBoot: (report) => {
       if (report.status === 'failed')
@@ -96,6 +98,7 @@ export async function beginStart(reentry: StartReentry | undefined): Promise<Sta
   })
   exit.onLeaving(installDesktopUncaughtExceptionLogging(process, logger, exit.requestQuit))
   exit.onLeaving(installShutdownRequests(process, app, exit.requestQuit))
+  exit.onLeaving(installSessionEnd({ requestQuit: () => exit.ensureQuit(0), markRunClean }))
   exit.onLeaving(installApplicationHandlers(runtime, recovery, exit))
 
   return {

@@ -68,6 +68,11 @@ export class StartExit {
 
   readonly requestQuit = (code: number): void => void this.#shutdown.request(code)
 
+  /** For a source that may repeat itself or come late: a second request would force the exit. */
+  readonly ensureQuit = (code: number): void => {
+    if (!this.shuttingDown) this.requestQuit(code)
+  }
+
   /** The first restart of a start decides how it is relaunched. */
   readonly restart = async (target?: 'recovery' | 'safe-mode'): Promise<void> => {
     if (this.#restartRequested) return

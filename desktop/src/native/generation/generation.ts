@@ -104,8 +104,8 @@ export class NativeShellGeneration {
     return window
   }
 
-  notifyAttention(notification: DesktopNotification): void {
-    this.#live?.behaviour.notifyAttention(notification)
+  notifyAttention(notification: DesktopNotification, options?: { evenInFocus: boolean }): void {
+    this.#live?.behaviour.notifyAttention(notification, options)
   }
 
   refreshBranding(productName: string): void {

@@ -59,10 +59,10 @@ export class WindowBehaviour {
     this.#hider.shown()
   }
 
-  notifyAttention(notification: DesktopNotification): void {
-    if (this.#window.isFocused()) return
-    this.#attention.raise()
-    showSystemNotification(notification, this.#options.show)
+  notifyAttention(notification: DesktopNotification, { evenInFocus = false } = {}): void {
+    const away = !this.#window.isFocused()
+    if (away) this.#attention.raise()
+    if (away || evenInFocus) showSystemNotification(notification, this.#options.show)
   }
 
   dispose(): void {

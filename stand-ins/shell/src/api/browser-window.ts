@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import { app } from './app.ts'
 import { WORK_AREA } from './desktop.ts'
 import { records } from './records.ts'
-import { completeClass, destroyedError, emitAllowed, type Subset } from './surface.ts'
+import { completeClass, createEvent, destroyedError, emitAllowed, type Subset } from './surface.ts'
 import { View } from './view.ts'
 import { WebContents } from './web-contents.ts'
 
@@ -64,6 +64,7 @@ export class BrowserWindow extends EventEmitter implements Subset<Electron.Brows
       if (emitAllowed(this, 'page-title-updated', pageTitle, true)) this.#state.title = pageTitle
     })
     records.windows.push(this)
+    app.emit('browser-window-created', createEvent(), this)
     if (options.show ?? true) this.show()
   }
 

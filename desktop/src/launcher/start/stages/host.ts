@@ -33,10 +33,10 @@ export async function bootHost(
       logger,
     }),
     bindHost: (host) => start.generation.bindHost(host),
-    requestQuit: start.exit.requestQuit,
+    requestQuit: start.exit.ensureQuit,
     onFailure({ message }) {
       logger.error(message)
-      runtime.notifyAttention({ title: DESKTOP_PRODUCT_NAME, body: message })
+      runtime.notifyFailure({ title: DESKTOP_PRODUCT_NAME, body: message })
     },
   }
 
