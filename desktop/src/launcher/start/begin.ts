@@ -137,7 +137,7 @@ function installApplicationHandlers(
 ): () => void {
   const activated = () => void recovery.showPreHostSurface()
   const launchedAgain = (_event: unknown, argv: string[]) => {
-    if (isDesktopInstallerQuitRequest(argv, process.platform)) exit.requestQuit(0)
+    if (isDesktopInstallerQuitRequest(argv, process.platform)) exit.ensureQuit(0)
     else if (isDesktopBackgroundScriptRequest(argv, outputPath('main.js'))) return
     else if (!recovery.showPreHostSurface()) runtime.show()
   }
