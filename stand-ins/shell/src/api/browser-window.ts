@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { IS_WAYLAND } from '../process/environment.ts'
 import { app } from './app.ts'
 import { WORK_AREA } from './desktop.ts'
 import { records } from './records.ts'
@@ -57,9 +58,11 @@ export class BrowserWindow extends EventEmitter implements Subset<Electron.Brows
       focusedByUser: (focused) => (focused ? this.#takeFocus() : this.blur()),
     })
     this.#contents.page.present({ width, height, background: options.backgroundColor })
-    this.#contents.on('did-finish-load', () =>
-      setImmediate(() => this.isDestroyed() || this.emit('ready-to-show')),
-    )
+    this.#contents.on('did-finish-load', () => {
+      // Wayland lays out no hidden window.
+      if (IS_WAYLAND && !this.#state.visible) return
+      setImmediate(() => this.isDestroyed() || this.emit('ready-to-show'))
+    })
     this.#contents.on('page-title-updated', (_event, pageTitle: string) => {
       if (emitAllowed(this, 'page-title-updated', pageTitle, true)) this.#state.title = pageTitle
     })

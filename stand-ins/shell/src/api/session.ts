@@ -6,18 +6,26 @@ import { unsupported } from '../unsupported.ts'
 import { app } from './app.ts'
 import { ClientRequest } from './client-request.ts'
 import { complete, completeClass, type Subset } from './surface.ts'
+import type { WebContents } from './web-contents.ts'
 
 type Details = Omit<Electron.OnBeforeSendHeadersListenerDetails, 'webContents' | 'frame'>
 type HeaderListener = (details: Details, callback: (response: Electron.BeforeSendResponse) => void) => void
+type PermissionHandler = (
+  webContents: WebContents,
+  permission: string,
+  callback: (granted: boolean) => void,
+  details: Electron.OpenExternalPermissionRequest,
+) => void
 type Filter = Pick<Electron.WebRequestFilter, 'urls'>
 
 const PERSISTENT = 'persist:'
 const sessions = new Map<string, Session>()
 let lastRequestId = 0
 
-export class Session implements Subset<Electron.Session, 'webRequest'> {
+export class Session implements Subset<Electron.Session, 'webRequest' | 'setPermissionRequestHandler'> {
   readonly partition: Partition
   #onHeaders: HeaderListener | null = null
+  #onPermission: PermissionHandler | null = null
 
   readonly webRequest = complete('webRequest', {
     onBeforeSendHeaders: (first: Filter | HeaderListener | null, second: HeaderListener | null = null) => {
@@ -43,6 +51,20 @@ export class Session implements Subset<Electron.Session, 'webRequest'> {
     return handOver(
       await fetchWithCookies(context, new Request(input, init), (request) => this.headersFor(request)),
     )
+  }
+
+  setPermissionRequestHandler(handler: PermissionHandler | null): void {
+    this.#onPermission = handler
+  }
+
+  /** Not Electron's: asks the permission handler. Without one, everything is granted. */
+  async grants(
+    webContents: WebContents,
+    permission: string,
+    details: Electron.OpenExternalPermissionRequest,
+  ): Promise<boolean> {
+    const handler = this.#onPermission
+    return !handler || new Promise((resolve) => handler(webContents, permission, resolve, details))
   }
 
   /** Not Electron's: asks the header hook. No headers means that it cancelled the request. */

@@ -91,6 +91,77 @@ test('lets the application refuse navigations, redirects and new windows', async
   expect((await app.shell.page(1)).context().pages()).toHaveLength(1)
 })
 
+test('keeps a page that objects to being left, unless the application overrules it', async (context) => {
+  const site = await startSite()
+  const app = await startFixture(context)
+  await openWindow(app, site.origin)
+  await app.shell.page(1)
+  await app.shell.eval(1, 'window.kept = true; onbeforeunload = (event) => event.preventDefault()')
+
+  const outcomes = await app.main(async ({ BrowserWindow }, url) => {
+    const contents = BrowserWindow.fromId(1)?.webContents
+    const load = () => contents?.loadURL(url).catch((error) => error.errno)
+    const kept = () => contents?.executeJavaScript('"kept" in window')
+    const refused = [await load(), await kept()]
+    contents?.reload()
+    refused.push(await kept())
+    contents?.on('will-prevent-unload', (event) => event.preventDefault())
+    await load()
+    return [...refused, await kept()]
+  }, `${site.origin}/next`)
+  expect(outcomes).toEqual([-3, true, true, false])
+})
+
+test('hands an unknown scheme to the system unless the session refuses', async (context) => {
+  const site = await startSite()
+  const app = await startFixture(context)
+  await openWindow(app, site.origin)
+  const opened = async () => (await app.shell.state()).opened
+  await app.shell.eval(1, 'location = "other://page"')
+  await expect.poll(opened, PATIENTLY).toEqual(['other://page'])
+
+  await app.main(({ session }) =>
+    session.defaultSession.setPermissionRequestHandler((_page, permission, answer, details) => {
+      console.log(permission, details.isMainFrame)
+      answer('externalURL' in details && details.externalURL === 'other://granted')
+    }),
+  )
+  await app.shell.eval(
+    1,
+    `document.body.innerHTML = '<iframe src="other://refused"></iframe><iframe src="other://granted"></iframe>'`,
+  )
+  await expect
+    .poll(() => app.lines().filter((line) => line === 'openExternal false'), PATIENTLY)
+    .toHaveLength(2)
+  expect(await opened()).toEqual(['other://page', 'other://granted'])
+})
+
+test('aborts a load inside the event of a navigation that is then prevented, where no other can begin', async (context) => {
+  const site = await startSite()
+  const app = await startFixture(context)
+  await openWindow(app, site.origin)
+  const outcomes = await app.main(async ({ BrowserWindow }, origin) => {
+    const contents = BrowserWindow.fromId(1)?.webContents
+    const load = (path: string) =>
+      contents?.loadURL(origin + path).then(
+        () => 'loaded',
+        (error) => error.errno,
+      )
+    // The page answers once the load has begun, and no document arrives before that.
+    const answered = new Promise((resolve) =>
+      contents?.on('will-navigate', (event) => resolve(event.preventDefault())),
+    )
+    contents?.session.webRequest.onBeforeSendHeaders((_details, proceed) => answered.then(() => proceed({})))
+    await contents?.executeJavaScript(
+      `addEventListener('beforeunload', () => setTimeout(() => location.assign('private://answer')), { once: true })`,
+    )
+    const inside = [await load('/displaced'), await load('/too-soon')]
+    await new Promise(setImmediate)
+    return [...inside, await load('/later')]
+  }, site.origin)
+  expect(outcomes).toEqual([-3, -2, 'loaded'])
+})
+
 test('reports the private-scheme answer of a file page, and the size that it prefers', async (context) => {
   const app = await startFixture(context)
   await app.main(async ({ BrowserWindow }) => {

@@ -7,10 +7,10 @@ import { Page, type PageOwner } from '../chromium/page.ts'
 import type { PageMessage } from '../page/messages.ts'
 import { unsupported } from '../unsupported.ts'
 import { app } from './app.ts'
-import { nativeTheme } from './desktop.ts'
+import { nativeTheme, shell } from './desktop.ts'
 import { IpcMain, ipcMain } from './ipc.ts'
 import { type Session, session } from './session.ts'
-import { complete, completeClass, createEvent, destroyedError, type Subset } from './surface.ts'
+import { complete, completeClass, createEvent, destroyedError, emitAllowed, type Subset } from './surface.ts'
 
 type Linked = 'session' | 'ipc' | 'mainFrame' | 'navigationHistory'
 type OpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0]
@@ -52,6 +52,7 @@ export class WebContents extends EventEmitter implements Subset<Electron.WebCont
     })
     nativeTheme.on('updated', this.#followTheme)
     this.#followTheme()
+    app.emit('web-contents-created', createEvent(), this)
   }
 
   get #live(): Page {
@@ -176,6 +177,8 @@ export class WebContents extends EventEmitter implements Subset<Electron.WebCont
         return allowed && (frame.parent !== null || this.#askAbout('will-navigate', url, frame))
       },
       allowsRedirect: (url, frame) => this.#askAbout('will-redirect', url, frame),
+      overrulesObjection: () => !emitAllowed(this, 'will-prevent-unload'),
+      leftForSystem: (url, frame) => void this.#openExternal(url, frame),
       headersFor: (request) => this.session.headersFor(request, this),
       loadStarted: () => this.emit('did-start-loading'),
       loadStopped: () => this.emit('did-stop-loading'),
@@ -194,6 +197,11 @@ export class WebContents extends EventEmitter implements Subset<Electron.WebCont
     const event = createEvent({ url, frame, isMainFrame, isSameDocument: false })
     this.emit(name, event, url, false, isMainFrame)
     return !event.defaultPrevented
+  }
+
+  async #openExternal(externalURL: string, frame: Frame): Promise<void> {
+    const details = { externalURL, requestingUrl: frame.url, isMainFrame: frame.parent === null }
+    if (await this.session.grants(this, 'openExternal', details)) await shell.openExternal(externalURL)
   }
 
   #refuseWindow(url: string, frameName: string): void {

@@ -20,6 +20,10 @@ export interface OutgoingRequest {
 export interface NavigationOwner {
   allowsNavigation(url: string, frame: Frame): boolean
   allowsRedirect(url: string, frame: Frame): boolean
+  /** The page has objected, in `beforeunload`, to being left. */
+  overrulesObjection(): boolean
+  /** A navigation that was allowed has a scheme that only the system may know. */
+  leftForSystem(url: string, frame: Frame): void
   /** No headers cancel the request. */
   headersFor(request: OutgoingRequest): Promise<RequestHeaders | undefined>
   loadStarted(): void
@@ -27,6 +31,8 @@ export interface NavigationOwner {
   loadFinished(): void
   loadFailed(error: LoadError, frame: Frame): void
 }
+
+const BROWSER_SCHEMES = /^(https?|file|about|blob|data|chrome[a-z-]*):/
 
 const RESOURCE_TYPES: Record<string, ResourceType> = {
   Stylesheet: 'stylesheet',
@@ -56,6 +62,9 @@ export class Navigation {
   readonly #awaited = new Map<Frame, AwaitedDocument>()
   /** The application's own loads raise no navigation event. */
   #ownLoadExpected = false
+  /** The application's loads that are under way. */
+  readonly #ownLoads = new Set<{ url: string | undefined; abort(): void }>()
+  #displacing = false
   #current: { loaderId: string; finished: boolean } | undefined
   #waiter: ({ loaderId: string; url: string } & PromiseWithResolvers<void>) | undefined
 
@@ -67,7 +76,17 @@ export class Navigation {
 
     channel.on('Fetch.requestPaused', (paused) => void this.#decide(paused))
     channel.on('Network.requestWillBeSent', ({ type, frameId, requestId, request }) => {
-      if (type === 'Document' && frameId) this.#await(frames.get(frameId), requestId, request.url)
+      if (type !== 'Document' || !frameId) return
+      const frame = frames.get(frameId)
+      this.#await(frame, requestId, request.url)
+      // The first address of a frame, and a redirect, pass no observer in the page.
+      if (!BROWSER_SCHEMES.test(request.url)) this.leaveForSystem(request.url, frame)
+    })
+    channel.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return
+      const accept = owner.overrulesObjection()
+      if (!accept) this.#ownLoadExpected = false
+      channel.tell('Page.handleJavaScriptDialog', { accept })
     })
     channel.on('Network.loadingFailed', ({ requestId, errorText }) => this.#fail(requestId, errorText))
     channel.on('Page.frameNavigated', ({ frame }) => this.#commit(frame))
@@ -99,7 +118,23 @@ export class Navigation {
     })
   }
 
-  async load(url: string): Promise<void> {
+  load(url: string): Promise<void> {
+    if (this.#displacing) return Promise.reject(new LoadError('ERR_FAILED', url))
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    const load = { url: URL.parse(url)?.href, abort: () => reject(new LoadError('ERR_ABORTED', url)) }
+    this.#ownLoads.add(load)
+    this.#load(url).then(resolve, reject)
+    return promise.finally(() => this.#ownLoads.delete(load))
+  }
+
+  /** A frame has set out for an address that Chromium cannot load. */
+  leaveForSystem(url: string, frame: Frame): void {
+    // Chromium never saw it begin, so it would carry on with the document that it is fetching.
+    if (!frame.parent && this.#awaited.has(frame)) this.#channel.tell('Page.stopLoading')
+    if (this.#allowsNavigation(url, frame)) this.#owner.leftForSystem(url, frame)
+  }
+
+  async #load(url: string): Promise<void> {
     if (!URL.canParse(url)) {
       const error = new LoadError('ERR_INVALID_URL', url)
       this.#owner.loadFailed(error, this.#frames.main)
@@ -210,9 +245,25 @@ export class Navigation {
   #allows({ request, redirectedRequestId }: Protocol.Fetch.requestPausedPayload, frame: Frame): boolean {
     const url = request.url + (request.urlFragment ?? '')
     if (redirectedRequestId) return this.#owner.allowsRedirect(url, frame)
-    if (frame.parent || !this.#ownLoadExpected) return this.#owner.allowsNavigation(url, frame)
+    // The request of a load that was given up can come after the next load has begun.
+    const isOwn = this.#ownLoadExpected || [...this.#ownLoads].some((load) => load.url === url)
+    if (frame.parent || !isOwn) return this.#allowsNavigation(url, frame)
     this.#ownLoadExpected = false
     return true
+  }
+
+  #allowsNavigation(url: string, frame: Frame): boolean {
+    if (!frame.parent && this.#ownLoads.size > 0) this.#displaceOwnLoads()
+    return this.#owner.allowsNavigation(url, frame)
+  }
+
+  /** Whoever hears of it is still inside the navigation's event, where no load can begin. */
+  #displaceOwnLoads(): void {
+    this.#displacing = true
+    setImmediate(() => {
+      this.#displacing = false
+    })
+    for (const load of this.#ownLoads) load.abort()
   }
 
   #watchSockets(channel: Channel): void {

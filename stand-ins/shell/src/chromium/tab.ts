@@ -45,15 +45,13 @@ export class Tab {
       if (name !== BINDING) return
       const message: PageMessage = JSON.parse(payload)
       if (message.type !== 'navigation') owner.received(message)
-      else owner.allowsNavigation(message.url, frames.get(frameOfContext.get(executionContextId) ?? id))
+      else
+        this.navigation.leaveForSystem(message.url, frames.get(frameOfContext.get(executionContextId) ?? id))
     })
 
     channel.on('Page.windowOpen', ({ url, windowName }) => owner.windowRequested(url, windowName))
     channel.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
       if (disposition === 'newTab' || disposition === 'newWindow') owner.windowRequested(url, '')
-    })
-    channel.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type === 'beforeunload') channel.tell('Page.handleJavaScriptDialog', { accept: true })
     })
     channel.on('Network.requestWillBeSent', ({ requestId }) => {
       // The protocol names a page's process nowhere but in the ids of the requests that it makes.

@@ -52,7 +52,7 @@ export class Shell {
 
   constructor({ main, args = [], env, cwd, executable = SHELL_EXECUTABLE }: ShellOptions) {
     this.socket = join(this.#folder, 'control')
-    const headless = { DISPLAY: undefined, WAYLAND_DISPLAY: undefined }
+    const headless = { DISPLAY: undefined, WAYLAND_DISPLAY: undefined, XDG_SESSION_TYPE: undefined }
     this.process = spawn(executable, main ? [main, ...args] : args, {
       cwd,
       env: { ...process.env, ...headless, STAND_IN_CONTROL: this.socket, ...env },
@@ -169,6 +169,9 @@ export class Shell {
     const { chromium } = await import('playwright-core')
     const browser = await chromium.connectOverCDP(target.devtools, { noDefaults: true })
     this.#playwright.push(browser)
+    // Playwright answers every dialog that nobody listens for, but a page's objection is the application's to answer.
+    for (const context of browser.contexts())
+      context.on('dialog', (dialog) => dialog.type() === 'beforeunload' || dialog.dismiss().catch(() => {}))
     for (const page of browser.contexts().flatMap((context) => context.pages())) {
       const info = await page
         .context()
