@@ -50,6 +50,8 @@ export class RedrawnPage {
       } catch (cause) {
         if (isOpen() && !isAbortedLoad(cause)) throw cause
       }
+      // The abort is reported inside the click's navigation event, and a load begun there fails.
+      await nextTask()
     }
   }
 }

@@ -102,6 +102,22 @@ test('stays usable after a refused switch, announces a created profile and resta
   expect(await ending()).toEqual(['restart', 0])
 })
 
+test('carries an action out although a second click displaces its redraw', async (context) => {
+  const { shell, main, page } = await openSelector(context)
+  // The second click comes once the redraw has begun, and no document arrives before it.
+  await main(`const { webContents } = BrowserWindow.getAllWindows()[0]
+    let clicks = 0
+    const clickedTwice = new Promise((resolve) => webContents.on('will-navigate', () => ++clicks === 2 && resolve()))
+    webContents.session.webRequest.onBeforeSendHeaders((_details, proceed) => clickedTwice.then(() => proceed({})))`)
+  await shell.eval(
+    await shell.window('profile-selector.html'),
+    `const click = () => setTimeout(() => document.querySelector('a[href*="//create"]').click())
+    addEventListener('beforeunload', click, { once: true })
+    click()`,
+  )
+  await page.getByText('已设为当前 Profile').first().waitFor()
+})
+
 test('ends the frameless selector when its page cannot be shown again', async (context) => {
   const { main, click, ending } = await openSelector(context)
   await main("profileActions.list = () => { throw new Error('unreadable') }")
