@@ -86,6 +86,11 @@ test('cancels every submission, acts on one at a time, and ends when the window 
   expect(erp.requests.map(({ json }) => json)).toEqual([{ username: 'b', password: 'p' }])
 })
 
+test('shows the form where a hidden window is never ready to show', async (context) => {
+  const { shell } = await startSignIn(context, { XDG_SESSION_TYPE: 'wayland' })
+  await shell.until(({ windows }) => windows[0]?.visible)
+})
+
 test('fails when the page does not load, instead of passing for a closed window', async (context) => {
   const { expectOutcomes } = await startSignIn(context, { MISSING_PAGE: '1' })
   await expectOutcomes({ error: 'ERR_FILE_NOT_FOUND' })

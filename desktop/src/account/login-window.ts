@@ -11,7 +11,7 @@ import {
 } from '../contracts/user-login.ts'
 import { listen, refuse } from '../native/listen.ts'
 import { isAbortedLoad } from '../native/windows/aborted-load.ts'
-import { dispatchPageEvent } from '../native/windows/local-window.ts'
+import { dispatchPageEvent, onceReadyToShow } from '../native/windows/local-window.ts'
 import { WINDOW_BACKGROUND } from '../native/windows/main-window-options.ts'
 import { SANDBOXED_PAGE } from '../native/windows/page-security.ts'
 import { revealApplication } from '../native/windows/reveal.ts'
@@ -80,10 +80,8 @@ export async function runMainLoginSurface(
   const intercept = submissionListener(window, options, outcome.resolve)
   const stopListening = [
     listen(webContents, { 'will-navigate': intercept, 'will-redirect': intercept }),
-    listen(window, {
-      closed: () => outcome.resolve(undefined),
-      'ready-to-show': () => window.isVisible() || revealApplication(window),
-    }),
+    listen(window, { closed: () => outcome.resolve(undefined) }),
+    onceReadyToShow(window, () => window.isVisible() || revealApplication(window)),
   ]
   const query = loginDocumentQuery(options.locale, DESKTOP_PRODUCT_NAME, logo, false)
   window.loadFile(LOGIN_DOCUMENT, { query }).catch((cause: unknown) => {

@@ -2,7 +2,12 @@ import { type BrowserWindow, dialog, screen, shell } from 'electron'
 import { desktopRecoveryCopy } from '../contracts/recovery-texts.ts'
 import { showDesktopDialog } from '../native/dialog/dialog-window.ts'
 import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../native/windows/auxiliary-frame.ts'
-import { createTitledLocalWindow, loadLocalPage, onPageAnswer } from '../native/windows/local-window.ts'
+import {
+  createTitledLocalWindow,
+  loadLocalPage,
+  onceReadyToShow,
+  onPageAnswer,
+} from '../native/windows/local-window.ts'
 import { WINDOW_BACKGROUND } from '../native/windows/main-window-options.ts'
 import { openPath } from '../native/windows/open-path.ts'
 import { encodePageState } from '../native/windows/private-address.ts'
@@ -41,7 +46,7 @@ export class DesktopStartupRecoveryWindow {
       const action = parseDesktopStartupRecoveryAction(address)
       if (action) void handleRecoveryAction(session, action)
     })
-    window.once('ready-to-show', () => this.show())
+    onceReadyToShow(window, () => this.show())
     window.on('close', (event) => {
       if (session.state.busy) event.preventDefault()
     })

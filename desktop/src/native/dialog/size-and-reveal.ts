@@ -1,5 +1,6 @@
 import type { BrowserWindow } from 'electron'
 import type { DesktopDialogPresentation } from '../../contracts/desktop-dialog.ts'
+import { onceReadyToShow } from '../windows/local-window.ts'
 import { revealApplication } from '../windows/reveal.ts'
 import { desktopDialogPreferredHeight, desktopDialogSize } from './dialog-state.ts'
 
@@ -42,7 +43,7 @@ export function sizeAndReveal(window: BrowserWindow, presentation: DesktopDialog
     target = desktopDialogPreferredHeight(height, process.platform, presentation)
     advance()
   })
-  window.once('ready-to-show', () => {
+  onceReadyToShow(window, () => {
     painted = true
     advance()
   })

@@ -15,6 +15,9 @@ export interface DesktopLocalWindowOptions extends Omit<BrowserWindowConstructor
 /** Without a colon the name can never select a persistent partition. */
 const LOCAL_PARTITION = /^tovu-[a-z0-9-]+$/
 
+/** How long a loaded page waits for a `ready-to-show` that may never come. */
+const READY_FALLBACK_MS = 250
+
 export function createDesktopLocalWindow(options: DesktopLocalWindowOptions): BrowserWindow {
   const { partition, preferredSizeMode, ...windowOptions } = options
   if (!LOCAL_PARTITION.test(partition)) {
@@ -61,6 +64,31 @@ export function loadLocalPage(
   query: Record<string, string> = {},
 ): Promise<void> {
   return window.loadURL(localPageUrl(page, query))
+}
+
+/**
+ * Calls `ready` once, when the window can be shown, unless the result is called first. `ready-to-show` needs a
+ * layout in the hidden window, which Wayland, and Windows with a title-bar overlay, may never make.
+ */
+export function onceReadyToShow(window: BrowserWindow, ready: () => void): () => void {
+  let fallback: NodeJS.Timeout | undefined
+  const stopListening = [
+    listen(window, { 'ready-to-show': finish, closed: cancel }),
+    listen(window.webContents, {
+      'did-finish-load': () => {
+        fallback ??= setTimeout(finish, READY_FALLBACK_MS)
+      },
+    }),
+  ]
+  function cancel(): void {
+    clearTimeout(fallback)
+    for (const stop of stopListening) stop()
+  }
+  function finish(): void {
+    cancel()
+    if (!window.isDestroyed()) ready()
+  }
+  return cancel
 }
 
 /** Cancels every navigation, so that the page never leaves its document, and reports where it wanted to go. */

@@ -12,6 +12,7 @@ import {
   createTitledLocalWindow,
   dispatchPageEvent,
   loadLocalPage,
+  onceReadyToShow,
   onPageAnswer,
 } from '../../native/windows/local-window.ts'
 import { revealApplication } from '../../native/windows/reveal.ts'
@@ -74,7 +75,7 @@ export class ProfileCreateWindow {
       const action = parseProfileCreateAction(address)
       if (action && this.#opening === opening && opening.phase === 'editing') this.#handle(opening, action)
     })
-    window.once('ready-to-show', () => {
+    onceReadyToShow(window, () => {
       if (this.#opening === opening) revealApplication(window)
     })
     window.once('closed', () => {

@@ -7,7 +7,12 @@ import type {
 import type { RecoveryNotice } from '../../contracts/recovery.ts'
 import { type DesktopRecoveryCopy, desktopRecoveryCopy } from '../../contracts/recovery-texts.ts'
 import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../../native/windows/auxiliary-frame.ts'
-import { createTitledLocalWindow, loadLocalPage, onPageAnswer } from '../../native/windows/local-window.ts'
+import {
+  createTitledLocalWindow,
+  loadLocalPage,
+  onceReadyToShow,
+  onPageAnswer,
+} from '../../native/windows/local-window.ts'
 import { encodePageState } from '../../native/windows/private-address.ts'
 import { RedrawnPage } from '../../native/windows/redrawn-page.ts'
 import { revealApplication } from '../../native/windows/reveal.ts'
@@ -58,7 +63,7 @@ export class DesktopProfileSelectionWindow {
       const action = parseDesktopProfileSelectionAction(address)
       if (action && !this.#busy) this.#handle(action).catch(this.#result.reject)
     })
-    window.once('ready-to-show', () => this.show())
+    onceReadyToShow(window, () => this.show())
     window.once('closed', () => this.#result.resolve('cancel'))
     this.#page.render().catch(this.#result.reject)
     try {
