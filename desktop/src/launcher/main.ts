@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { app } from 'electron'
 import { DESKTOP_DATA_DIRECTORY_NAME, LEGACY_DESKTOP_DATA_DIRECTORY_NAME } from '../base/identity.ts'
 import { errorDetail, errorMessage } from '../contracts/errors.ts'
+import { restrainPage } from '../native/windows/page-security.ts'
 import { exportDiagnostics, handleFatalLauncherFailure } from './start/last-resort.ts'
 import { start } from './start/start.ts'
 
@@ -13,6 +14,7 @@ for (const stream of [process.stdout, process.stderr]) stream.on('error', () => 
 async function run(): Promise<void> {
   app.setName(DESKTOP_DATA_DIRECTORY_NAME)
   moveLegacyDataFolder()
+  app.on('web-contents-created', (_event, page) => restrainPage(page))
   if (process.argv.includes('--export-diagnostics')) app.exit(await printDiagnosticsArchive())
   else await start()
 }

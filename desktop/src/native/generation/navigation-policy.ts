@@ -2,8 +2,7 @@ import { type Event, shell, type WebContents } from 'electron'
 import type { LogError } from '../../base/error-log.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import { listen } from '../listen.ts'
-
-const EXTERNAL_SCHEMES = ['https:', 'http:', 'mailto:']
+import { outwardLink } from '../windows/page-security.ts'
 
 /** Keeps the product page on the Host's origin, and hands its links to the system instead of opening windows. */
 export function installNavigationPolicy(
@@ -12,10 +11,10 @@ export function installNavigationPolicy(
   logError: LogError,
 ): () => void {
   renderer.setWindowOpenHandler(({ url }) => {
-    const target = URL.parse(url)
-    if (target && EXTERNAL_SCHEMES.includes(target.protocol)) {
+    const link = outwardLink(url)
+    if (link) {
       shell
-        .openExternal(target.href)
+        .openExternal(link)
         .catch((cause: unknown) => logError(`failed to open external link: ${errorMessage(cause)}`))
     }
     return { action: 'deny' }
