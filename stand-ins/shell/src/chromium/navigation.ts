@@ -64,6 +64,8 @@ export class Navigation {
   #ownLoadExpected = false
   /** The application's loads that are under way. */
   readonly #ownLoads = new Set<{ url: string | undefined; abort(): void }>()
+  /** Where the page itself has last set out for. Its request can come after a load of the application's has begun. */
+  #requestedByPage: string | undefined
   #displacing = false
   #current: { loaderId: string; finished: boolean } | undefined
   #waiter: ({ loaderId: string; url: string } & PromiseWithResolvers<void>) | undefined
@@ -81,6 +83,9 @@ export class Navigation {
       this.#await(frame, requestId, request.url)
       // The first address of a frame, and a redirect, pass no observer in the page.
       if (!BROWSER_SCHEMES.test(request.url)) this.leaveForSystem(request.url, frame)
+    })
+    channel.on('Page.frameRequestedNavigation', ({ frameId, url }) => {
+      if (frameId === id) this.#requestedByPage = url
     })
     channel.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
@@ -158,6 +163,7 @@ export class Navigation {
 
   reload(options: Protocol.Page.reloadParameters): void {
     this.#ownLoadExpected = true
+    this.#requestedByPage = undefined
     this.#channel.tell('Page.reload', options)
   }
 
@@ -221,8 +227,10 @@ export class Navigation {
       if (!this.#allows(paused, frame))
         return this.#channel.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     } else {
-      // A new document's first requests can overtake the news that its frame has a new origin.
-      await this.#awaited.get(frame)?.promise
+      // A new document's first requests can overtake the news that its frame has a new origin. A page that stays
+      // on its origin must not wait: a synchronous request of the old document would keep the new one out.
+      const awaited = this.#awaited.get(frame)
+      if (frame.parent || URL.parse(awaited?.url ?? '')?.origin !== frame.origin) await awaited?.promise
     }
 
     const { url, method } = request
@@ -246,7 +254,9 @@ export class Navigation {
     const url = request.url + (request.urlFragment ?? '')
     if (redirectedRequestId) return this.#owner.allowsRedirect(url, frame)
     // The request of a load that was given up can come after the next load has begun.
-    const isOwn = this.#ownLoadExpected || [...this.#ownLoads].some((load) => load.url === url)
+    const isOwn =
+      (this.#ownLoadExpected && url !== this.#requestedByPage) ||
+      [...this.#ownLoads].some((load) => load.url === url)
     if (frame.parent || !isOwn) return this.#allowsNavigation(url, frame)
     this.#ownLoadExpected = false
     return true
