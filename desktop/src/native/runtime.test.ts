@@ -167,6 +167,19 @@ test('a page that crashes before its report fails the start', async (context) =>
   })
 })
 
+test('a page that sets out for another origin while it loads is mounted all the same', async (context) => {
+  const { shell, main } = await startNativeShell(context)
+  const silent = await recordingServer(() => {})
+  const eager = await recordingServer((_request, response) =>
+    response.writeHead(200, { 'content-type': 'text/html' }).end(
+      // The picture keeps the load unfinished.
+      `<img src="${silent.origin}"><script type="module">location.assign('${silent.origin}')</script>`,
+    ),
+  )
+  await main(`await mount({ url: '${eager.origin}/' })`)
+  expect(await shell.state()).toMatchObject({ windows: [{ url: `${eager.origin}/` }], tray: [{}, {}] })
+})
+
 test('a page that never ends its load does not hold up the release after the deadline', async (context) => {
   const { shell, main } = await startNativeShell(context)
   const page = Promise.withResolvers<ServerResponse>()

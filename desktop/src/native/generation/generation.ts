@@ -15,6 +15,7 @@ import type { DesktopNotification, DesktopShellSpec, RendererBootReport } from '
 import { listen } from '../listen.ts'
 import { runMenuAction, toggleDeveloperTools } from '../menus/menu-actions.ts'
 import type { NativePlatformStrategy } from '../platform-strategy.ts'
+import { isAbortedLoad } from '../windows/aborted-load.ts'
 import { desktopWindowOptions, lendVibrancy } from '../windows/main-window-options.ts'
 import type { MainWindowStateStore } from '../windows/main-window-state.ts'
 import { SANDBOXED_PAGE } from '../windows/page-security.ts'
@@ -240,7 +241,10 @@ export class NativeShellGeneration {
     this.#refuseIfReleased()
     this.#undo.push(installRendererAccessHeader(renderer, origin, spec.rendererAccessHeader))
     behaviour.revealAtStartup()
-    await renderer.loadURL(spec.url)
+    await renderer.loadURL(spec.url).catch((cause: unknown) => {
+      // Any navigation of the page aborts its load, even one that is refused. Its boot report decides then.
+      if (!isAbortedLoad(cause) || renderer.isDestroyed()) throw cause
+    })
     this.#refuseIfReleased()
     if (compatibilityShell) renderer.focus()
   }
