@@ -4,6 +4,7 @@ import { expect, onTestFinished, type TestContext, test } from 'vitest'
 import { expectSoundDragAreas } from '../../testing/drag-areas.ts'
 import { testErp } from '../../testing/erp.ts'
 import { temporaryFolder } from '../../testing/files.ts'
+import { serve } from '../../testing/http.ts'
 import { requireProgram } from '../../testing/programs.ts'
 
 const SOON = { timeout: 30_000 }
@@ -84,6 +85,26 @@ test('cancels every submission, acts on one at a time, and ends when the window 
   await shell.close(window)
   await expectOutcomes({ user: null })
   expect(erp.requests.map(({ json }) => json)).toEqual([{ username: 'b', password: 'p' }])
+})
+
+test("shows the form although the last user's page navigates as it is being left", async (context) => {
+  const { erp, shell, expectOutcomes } = await startSignIn(context)
+  const window = await shell.window('user-login.html')
+  await shell.eval(
+    window,
+    `location.assign('tovu-user-login://submit?username=alice&password=${erp.password}')`,
+  )
+  await expectOutcomes({ user: 'alice' })
+  const host = await serve((_request, response) => response.end('Private'))
+  // No further document arrives before the page has navigated.
+  await shell.evalMain(`const { webContents } = electron.BrowserWindow.getAllWindows()[0]
+    await webContents.loadURL('${host.origin}')
+    const navigated = new Promise((resolve) => webContents.once('will-navigate', resolve))
+    webContents.session.webRequest.onBeforeSendHeaders((_details, proceed) => navigated.then(() => proceed({})))
+    await webContents.executeJavaScript(
+      "addEventListener('beforeunload', () => setTimeout(() => location.assign('corp://sign-out')), { once: true })")
+    signIn()`)
+  await shell.window('user-login.html')
 })
 
 test('shows the form where a hidden window is never ready to show', async (context) => {

@@ -78,17 +78,28 @@ export async function runMainLoginSurface(
   const { webContents } = window
   const outcome = Promise.withResolvers<DesktopLoginSession | undefined>()
   const intercept = submissionListener(window, options, outcome.resolve)
+  const query = loginDocumentQuery(options.locale, DESKTOP_PRODUCT_NAME, logo, false)
+  function loadForm(): void {
+    if (window.isDestroyed()) return
+    window.loadFile(LOGIN_DOCUMENT, { query }).catch((cause: unknown) => {
+      if (window.isDestroyed() || webContents.isDestroyed()) outcome.resolve(undefined)
+      // An abort is the closing of the window, or the end of the transition page's load that this one cut short.
+      else if (!isAbortedLoad(cause)) outcome.reject(cause)
+    })
+  }
+  /** A navigation of the last user's page displaces the form's load, and no load can begin inside its event. */
+  function overruleOutgoingPage(event: Event): void {
+    if (!webContents.getURL().startsWith('http')) return
+    event.preventDefault()
+    setImmediate(loadForm)
+  }
   const stopListening = [
     listen(webContents, { 'will-navigate': intercept, 'will-redirect': intercept }),
+    listen(webContents, { 'will-navigate': overruleOutgoingPage }),
     listen(window, { closed: () => outcome.resolve(undefined) }),
     onceReadyToShow(window, () => window.isVisible() || revealApplication(window)),
   ]
-  const query = loginDocumentQuery(options.locale, DESKTOP_PRODUCT_NAME, logo, false)
-  window.loadFile(LOGIN_DOCUMENT, { query }).catch((cause: unknown) => {
-    if (window.isDestroyed() || webContents.isDestroyed()) outcome.resolve(undefined)
-    // An abort is the closing of the window, or the end of the transition page's load that this one cut short.
-    else if (!isAbortedLoad(cause)) outcome.reject(cause)
-  })
+  loadForm()
   try {
     return await outcome.promise
   } finally {
