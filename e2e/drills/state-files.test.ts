@@ -23,7 +23,7 @@ const STATE_FILES: Record<string, [content: Ending, folder: Ending, link: Ending
   'data-directory/state.json': ['assistant', 'assistant', 'assistant'],
   'data-directory/operation.lock': ['healthy', 'healthy', 'healthy'],
   'profile-selection/state.json': ['healthy', 'assistant', 'healthy'],
-  'profile-selection/owner': ['healthy', 'assistant', 'healthy'],
+  'profile-selection/owner': ['healthy', 'healthy', 'healthy'],
   'plugin-management/state.json': ['assistant', 'assistant', 'assistant'],
   'profile-preferences/*/state.json': ['assistant', 'assistant', 'assistant'],
   'profile-setup/*/state.json': ['assistant', 'assistant', 'assistant'],

@@ -1,7 +1,7 @@
 // There is one selection file, but profiles lie in each home. So `owner` says which home the file speaks for,
 // and the other homes' files wait beside it. A file is only ever moved, and never while `owner` names another
 // home than its own: wherever a kill falls, each choice is found again by its home, and by no other.
-import { renameSync } from 'node:fs'
+import { renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { examine, readStateFile, replaceFile } from '../../base/state-file.ts'
 import { profileKey as keyOf } from '../state/profile-key.ts'
@@ -15,10 +15,10 @@ export function handSelectionTo(statePath: string, home: string): void {
   const owner = readOwner(statePath)
   if (owner !== key) {
     ensureSelectionFolder(statePath)
-    if (owner) moveIfPresent(statePath, waitingPath(statePath, owner))
-    replaceFile(ownerPath(statePath), key)
+    if (owner) moveIfPresent(statePath, withoutFolder(waitingPath(statePath, owner)))
+    replaceFile(withoutFolder(ownerPath(statePath)), key)
   }
-  moveIfPresent(waitingPath(statePath, key), statePath)
+  moveIfPresent(withoutFolder(waitingPath(statePath, key)), statePath)
 }
 
 /** For a selection whose owner is unknown, as earlier versions left it. Otherwise the next home would adopt it. */
@@ -37,6 +37,12 @@ function ownerPath(statePath: string): string {
 
 function waitingPath(statePath: string, key: string): string {
   return join(dirname(statePath), `${key}.json`)
+}
+
+/** No file can be renamed over a folder, so one in its place would fail everybody's start. */
+function withoutFolder(path: string): string {
+  if (examine(path)?.isDirectory()) rmSync(path, { recursive: true })
+  return path
 }
 
 function moveIfPresent(from: string, to: string): void {
