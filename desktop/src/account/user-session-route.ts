@@ -34,7 +34,7 @@ const NOT_RECORDED = 'user session could not be recorded'
 
 /** What the reports to one Host share. */
 export class UserSessionReports {
-  /** The key that the launcher is switching to, empty for a sign-out. It drops any further request. */
+  /** The key that the launcher is switching to, empty for a sign-out. It drops any further sign-in. */
   leavingFor: string | undefined
   #tail: Promise<unknown> = Promise.resolve()
 

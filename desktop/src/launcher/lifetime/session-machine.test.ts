@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { ShellSessionMachine } from './session-machine.ts'
 
-test('covers the window before draining, drops a second request, and survives a failed drain', async () => {
+test('covers the window before draining, drops a second sign-in but no sign-out, and survives a failed drain', async () => {
   const events: string[] = []
   const machine = new ShellSessionMachine({
     window: { isDestroyed: () => false },
@@ -22,4 +22,7 @@ test('covers the window before draining, drops a second request, and survives a 
   expect(machine.current).toBe('login')
   await machine.switchUser({ userKey: 'next' })
   expect(events).toEqual(['cover', 'drain', 'login', 'cover', 'drain', 'boot next with undefined'])
+
+  await Promise.all([machine.switchUser({ userKey: 'signed out at once' }), machine.switchUser()])
+  expect(events.slice(6)).toEqual(['cover', 'drain', 'login'])
 })

@@ -19,6 +19,7 @@ export interface ShellSessionSteps<Window> {
 export class ShellSessionMachine<Window extends { isDestroyed(): boolean }> {
   readonly #steps: ShellSessionSteps<Window>
   #phase: ShellSessionPhase = 'resigned'
+  #signedOut = false
 
   constructor(steps: ShellSessionSteps<Window>) {
     this.#steps = steps
@@ -28,13 +29,18 @@ export class ShellSessionMachine<Window extends { isDestroyed(): boolean }> {
     return this.#phase
   }
 
-  /** Without a session this is a sign-out. A request during a switch is dropped, not queued. */
+  /**
+   * Without a session this is a sign-out. A request during a switch is dropped, not queued, except that a
+   * sign-out which the outgoing Host still accepts ends the switch on the sign-in page.
+   */
   async switchUser(session?: SwitchUserSession): Promise<void> {
+    if (!session) this.#signedOut = true
     if (this.#phase === 'draining' || this.#phase === 'booting') return
     const steps = this.#steps
     this.#log(session ? `started for ${session.userKey}` : 'started (sign-out)')
 
     this.#phase = 'draining'
+    this.#signedOut = false
     if (!steps.window.isDestroyed()) steps.showTransition?.(steps.window)
     steps.cancelBootMonitoring()
     // The next start must neither inherit the token nor take the old home for an explicit one.
@@ -42,7 +48,7 @@ export class ShellSessionMachine<Window extends { isDestroyed(): boolean }> {
     delete process.env.TOVU_HOME
     await steps.drain().catch((cause) => this.#log(`drain failed: ${errorMessage(cause)}`))
 
-    if (!session) {
+    if (!session || this.#signedOut) {
       this.#phase = 'login'
       steps.showLogin?.(steps.window)
       return
