@@ -1,5 +1,5 @@
 // Both account routes, on a real Host.
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { startModelGateway } from 'stand-in-services/model-gateway'
@@ -11,6 +11,7 @@ import { bootTestHost, type TestHost } from '../../testing/host.ts'
 import { requireProgram } from '../../testing/programs.ts'
 import { DESKTOP_PAGE_MARKERS } from '../contracts/page-markers.ts'
 import { DESKTOP_PROVIDER_SYNC_PATH, DESKTOP_USER_SESSION_PATH } from '../contracts/routes.ts'
+import { recordDesktopDataDirectoryLocation } from '../launcher/data/data-directory.ts'
 import { readDesktopDataDirectoryState } from '../launcher/data/locator-file.ts'
 import {
   desktopLoginMemoryStatePath,
@@ -96,6 +97,14 @@ test("never takes the running home for a newcomer's while their switch is under 
   // The launcher would drop this switch, and a kill would leave Alice remembered in Bob's place.
   expect(await report(host, signedIn('alice'))).toMatchObject({ status: 409, recorded: false })
   expect(remembered(host)?.userKey).toBe('bob')
+})
+
+test("lets the next user in when the running home's disk is gone", async () => {
+  const host = await aliceHost()
+  const location = { homeDir: host.homeDir, previousHome: null, generation: 0, source: 'desktop' } as const
+  await recordDesktopDataDirectoryLocation(host.userDataDirectory, location)
+  renameSync(host.homeDir, `${host.homeDir} unplugged`)
+  expect(await report(host, signedIn('bob'))).toMatchObject({ status: 200, relaunchRequired: true })
 })
 
 test('no sign-in report undoes a sign-out, whether it overlaps or follows it', async () => {

@@ -15,6 +15,7 @@ import { DESKTOP_PROVIDER_SYNC_PATH, DESKTOP_USER_SESSION_PATH } from '../../con
 import type { SwitchUserSession } from '../../contracts/runtime.ts'
 import { recordDesktopUserSwitch, resolveDesktopDataDirectory } from '../../launcher/data/data-directory.ts'
 import { isSamePath } from '../../launcher/data/paths.ts'
+import { readableLocation } from '../../launcher/data/user-home.ts'
 import { answerBare } from '../http/answers.ts'
 import { hasForeignOrigin } from '../http/origin.ts'
 import { mountPrivateRoute, mountRoute, rejectDesktopRequest } from '../http/private-route.ts'
@@ -55,7 +56,9 @@ function userSessionOptions(
 
   async function switchToHomeOf(userKey: string, session?: SwitchUserSession): Promise<void> {
     const source = process.env.TOVU_HOME ? 'environment' : 'default'
-    const current = resolveDesktopDataDirectory(userDataDir, resolveTovuHome(), source)
+    // The outgoing home need not be there any more: its disk may have been unplugged.
+    const current =
+      readableLocation(userDataDir) ?? resolveDesktopDataDirectory(userDataDir, resolveTovuHome(), source)
     const homeDir = userHomeDirectoryPath(userKey)
     attempt(() => mkdirSync(homeDir, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })) // recording checks it
     const recorded = await recordDesktopUserSwitch(userDataDir, current, homeDir)
