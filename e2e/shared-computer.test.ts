@@ -85,21 +85,28 @@ test("a selection that an earlier version left stays the last user's, whoever co
   expect(await whereabouts(machine, shell)).toEqual([alice, 'payroll'])
 })
 
-test('a home that cannot be entered is explained, and keeps nobody from signing in', async (context) => {
+test('a home that cannot be entered is explained, and keeps nobody from signing in', {
+  timeout: 300_000,
+}, async (context) => {
   const { machine, erp } = await office(context, 'linux')
-  const alice = homeOf(machine, 'alice')
+  const [alice, bob] = [homeOf(machine, 'alice'), homeOf(machine, 'bob')]
   writeFiles(machine.home, { 'dravel/alice': 'a file' })
   const failed = await machine.launch()
+  await signOut(await signIn(machine, failed, erp, 'bob'))
   await submitSignIn(failed, erp, 'alice')
   await (await pageOf(failed, 'recovery.html')).getByText(`must be a real directory: ${alice}`).waitFor()
   await failed.stop()
+
+  // Whoever comes to repair Alice's home is not handed Bob's.
+  const recovery = await machine.launch('--tovu-desktop-recovery')
+  expect(await recoveryTarget(recovery)).not.toContain(bob)
+  await recovery.stop()
 
   const shell = await machine.launch()
   await signIn(machine, shell, erp, 'bob')
   await shell.stop()
 
   // The locator names this home already, so nothing would record it.
-  const bob = homeOf(machine, 'bob')
   rmSync(bob, { recursive: true })
   symlinkSync(join(machine.home, 'unplugged disk'), bob)
   await (await pageOf(await machine.launch(), 'recovery.html'))

@@ -19,3 +19,10 @@ test('gives each user an empty home of their own, and the locator follows whoeve
   expect(second).toMatchObject({ previousHome: first.homeDir, generation: 2 })
   expect(resolveDesktopDataDirectory(userData, '/unused', 'default')).toEqual(second)
 })
+
+test('does not enter a home whose profiles cannot be listed', async () => {
+  const userData = temporaryFolder()
+  const identity = await writeDesktopLoginMemory(userData, { userKey: 'gamma' })
+  writeFiles(identity.homeDir, { profiles: 'a file' })
+  await expect(enterDesktopUserHome(userData, '/unused', 'default', identity)).rejects.toThrow('profiles')
+})

@@ -10,6 +10,7 @@ import {
 import { examine, PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
+import { profilesFolderEntries } from '../../profiles/catalog/discovery.ts'
 import {
   assertHome,
   type DesktopDataDirectoryLocation,
@@ -90,6 +91,7 @@ export async function enterDesktopUserHome(
   if (!selection.fromLoginMemory) return location
   assertHome(location.homeDir, "the user's Tovu home")
   accessSync(location.homeDir, constants.R_OK | constants.W_OK | constants.X_OK)
+  profilesFolderEntries(location.homeDir) // without these even the Recovery Assistant can do nothing there
   const located = readableLocation(userDataDir)
   if (!located) return recordDesktopUserHomeSelection(userDataDir, location, identity.state.userKey)
   return located.homeDir === location.homeDir

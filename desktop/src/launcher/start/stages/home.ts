@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { resolveTovuHome } from '@tarnel-ai/tovu-home-paths'
 import {
   clearDesktopLoginMemory,
@@ -14,6 +15,7 @@ import { desktopProfileStatePath } from '../../../profiles/catalog/selection.ts'
 import { assumeSelectionOwner } from '../../../profiles/catalog/selection-owner.ts'
 import { recoverOversizedSessionProjectionCache } from '../../../profiles/sessions/projection-cache.ts'
 import { resolveDesktopDataDirectory } from '../../data/data-directory.ts'
+import { desktopDataDirectoryStatePath } from '../../data/locator-file.ts'
 import { enterDesktopUserHome, readableLocation } from '../../data/user-home.ts'
 import type { ChosenDataDirectory } from '../../recovery-actions/data-actions.ts'
 import type { Start } from '../begin.ts'
@@ -54,9 +56,10 @@ async function locateHome(start: Start, account: Account): Promise<Pick<Home, 'd
   const fallbackHome = resolveTovuHome()
   const fallbackSource = process.env.TOVU_HOME ? 'environment' : 'default'
   const location = identity
-    ? await enterDesktopUserHome(userDataDir, fallbackHome, fallbackSource, identity).catch((cause) =>
-        forgetIdentity(start, cause),
-      )
+    ? await enterDesktopUserHome(userDataDir, fallbackHome, fallbackSource, identity).catch(async (cause) => {
+        await forgetIdentity(start, identity, lastHome)
+        throw cause
+      })
     : resolveDesktopDataDirectory(userDataDir, fallbackHome, fallbackSource)
   return { dir: location.homeDir, chosen: { location, fallbackHome, fallbackSource } }
 }
@@ -68,9 +71,18 @@ function identityToRecover(start: Start, lastHome: string | undefined): DesktopL
 }
 
 /** Remembered, a user whose home cannot be entered would keep everybody from the sign-in page. */
-async function forgetIdentity({ userDataDir, logger }: Start, cause: unknown): Promise<never> {
+async function forgetIdentity(
+  { userDataDir, logger }: Start,
+  { homeDir }: DesktopLoginMemory,
+  lastHome: string | undefined,
+): Promise<void> {
+  // Recovery mode would then follow the locator, and reset the previous user's home in place of this one.
+  if (lastHome && lastHome !== homeDir && isUserHomePath(lastHome)) {
+    orLogFailure(logger, "failed to forget the previous user's home", () =>
+      rmSync(desktopDataDirectoryStatePath(userDataDir)),
+    )
+  }
   await clearDesktopLoginMemory(userDataDir).catch(logFailure(logger, 'failed to forget the signed-in user'))
-  throw cause
 }
 
 function quarantineOversizedCache({ logger }: Start, homeDir: string): boolean {
