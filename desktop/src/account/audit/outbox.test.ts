@@ -64,7 +64,7 @@ test('a stop spools at once, later records in few files, and the ERP still gets 
   const outbox = audit.start(3)
   // Stops while the first three are on their way.
   audit.tokens.mockImplementation(() => {
-    if (audit.tokens.mock.calls.length === 2) queueMicrotask(() => audit.add(outbox, 2).prepareForStop())
+    if (audit.tokens.mock.calls.length === 3) queueMicrotask(() => audit.add(outbox, 2).prepareForStop())
     return [audit.erp.issueToken('alice')]
   })
   await outbox.flush()
@@ -101,16 +101,22 @@ test('goes on with a fresh token after a 401, and logs a refusal once until an u
   await flushWith('expired', audit.erp.issueToken('alice'))
   expect(audit.warn.mock.calls.slice(1)).toEqual([['upload refused: HTTP 500']])
 
-  // Somebody else has signed in on the page, which is why the Host stops.
-  audit.tokens.mockReturnValue(['expired', audit.erp.issueToken('bob')])
   await outbox.close()
-  expect(audit.erp.auditEvents.map(({ userName }) => userName)).toEqual(Array(4).fill('alice'))
+  expect(audit.received()).toEqual(range(4))
+})
+
+test("a stop takes no token that is new by then, since it may be the next user's", async () => {
+  const audit = await auditIn()
+  const outbox = audit.start(2)
+  audit.tokens.mockReturnValue([audit.erp.issueToken('bob')])
+  await outbox.close()
+  expect([audit.erp.requests, audit.spooledCounts()]).toEqual([[], [2]])
 })
 
 test('sends nothing without a token, and moves a long queue to the spool', async () => {
   const audit = await auditIn()
-  audit.tokens.mockReturnValueOnce([])
   const outbox = audit.start(MAX_QUEUED + 1)
+  audit.tokens.mockReturnValueOnce([])
   await outbox.flush()
   expect([audit.erp.requests, audit.spooledCounts()]).toEqual([[], [...Array(10).fill(200), 1]])
   await outbox.flush()

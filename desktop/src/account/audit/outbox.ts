@@ -33,11 +33,13 @@ export class AuditOutbox {
   readonly #closing = new AbortController()
   #upload: Upload | undefined
   #stopping = false
+  #knownTokens: readonly string[]
   #acceptedToken: string | undefined
   #refusalLogged = false
 
   constructor(options: AuditOutboxOptions) {
     this.#options = options
+    this.#knownTokens = options.tokens()
     this.#spool = new AuditSpool(options.homeDir)
   }
 
@@ -102,11 +104,11 @@ export class AuditOutbox {
   }
 
   #tokens(): readonly string[] {
-    const tokens = [...new Set(this.#options.tokens())]
-    const accepted = this.#acceptedToken
+    const offered = this.#options.tokens()
     // A stop may be a change of user, and a token that is new by then the next user's.
-    if (this.#stopping) return tokens.slice(0, 1).map((first) => accepted ?? first)
-    return accepted && tokens.includes(accepted) ? [...new Set([accepted, ...tokens])] : tokens
+    if (!this.#stopping) this.#knownTokens = offered
+    const tokens = offered.filter((token) => this.#knownTokens.includes(token))
+    return [...new Set([...tokens.filter((token) => token === this.#acceptedToken), ...tokens])]
   }
 
   /** Never fails. Only a token that is turned down lets the next one have a try. */
