@@ -137,8 +137,23 @@ test('a second Ctrl-C leaves no blocked Host behind', async (context) => {
   const { machine, shell, pid } = await withBlockedHost(context)
   process.kill(pid, 'SIGINT')
   shell.process.kill('SIGINT')
-  await shell.evalMain(`setTimeout(() => process.kill(process.pid, 'SIGINT'), 1000)`)
+  await shell.evalMain(`setTimeout(() => process.kill(process.pid, 'SIGINT'))`)
   expect(await shell.exited).toMatchObject({ code: 130 })
+  await machine.allEnded()
+})
+
+test('a second quit request leaves no Host behind that blocks while it stops', async (context) => {
+  const machine = new Machine(context, { platform: 'darwin' })
+  const plugin = `ctx.effect(() => async () => {
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    console.log('blocked')
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 120_000)
+  })`
+  writeFiles(machine.tovuHome, withPlugin(plugin))
+  const shell = await machine.start()
+  await shell.evalMain('electron.app.quit()')
+  await printed(shell, 'blocked')
+  await shell.evalMain('setTimeout(() => electron.app.quit())')
   await machine.allEnded()
 })
 

@@ -2,9 +2,8 @@
 import { HOST_CALL_TIMEOUT_MS, type HostEnd } from '../channel/methods.ts'
 import { processPort } from '../channel/process-port.ts'
 import { HostRpc } from '../channel/rpc.ts'
+import { ORPHAN_DEADLINE_MS } from './orphan.ts'
 import { serveHost } from './serve-host.ts'
-
-const ORPHAN_DEADLINE_MS = 5000
 
 if (!process.send) throw new Error('Tovu Host must be started by the Desktop supervisor')
 
@@ -24,7 +23,7 @@ for (const signal of ['SIGTERM', 'SIGINT'] as const) {
 
 function endAsOrphan(): void {
   const exit = () => process.exit(0)
-  // Armed also when a stop is already under way: should that hang, nobody is left to kill us.
+  // Armed also when a stop is already under way: should that hang, nobody may be left to kill us.
   setTimeout(exit, ORPHAN_DEADLINE_MS).unref()
   rpc.close()
   stop().then(exit, exit)

@@ -11,6 +11,7 @@ import { processPort } from '../channel/process-port.ts'
 import { HostRpc } from '../channel/rpc.ts'
 import type { DesktopHostStart } from '../options.ts'
 import { serializeHostEnvironment } from './environment.ts'
+import { watchOrphan } from './orphan.ts'
 
 export interface HostProgram {
   readonly executable: string
@@ -20,9 +21,6 @@ export interface HostProgram {
   readonly terminateMs: number
   readonly killMs: number
 }
-
-/** A Host that takes longer than this to answer a call that does nothing counts as blocked. */
-const PULSE_MS = 250
 
 const HOST_PROGRAM: HostProgram = {
   executable: process.execPath,
@@ -49,12 +47,14 @@ export async function startIsolatedDesktopHost(
   let stopping = false
   let exited = false
   const exit = Promise.withResolvers<void>()
-  const kill = () => child.kill('SIGKILL')
+  // A second quit request ends this process at once, without waiting for the Host.
+  const leaveBehind = () => child.pid && watchOrphan(program.executable, child.pid)
+  process.once('exit', leaveBehind)
 
   function ended(reason: string, failure: Error | undefined): void {
     if (exited) return
     exited = true
-    process.off('exit', kill)
+    process.off('exit', leaveBehind)
     rpc.close(reason)
     exit.resolve()
     if (failure && !stopping) start.onFailure(failure)
@@ -70,8 +70,6 @@ export async function startIsolatedDesktopHost(
 
   const stop = onceAsync(async () => {
     stopping = true
-    // A second quit request ends this process at once. A Host then ends itself, but a blocked one never would.
-    rpc.call('status', [], { timeoutMs: PULSE_MS }).catch(() => exited || process.once('exit', kill))
     if (!exited) await rpc.call('stop', [], { timeoutMs: program.stopCallMs }).catch(() => {})
     for (const [signal, waitMs] of [
       ['SIGTERM', program.terminateMs],
