@@ -1,6 +1,6 @@
 export { DESKTOP_SETTINGS_NAMESPACE, type DesktopSettings } from './contracts/desktop-settings.ts'
 export type { DesktopActions } from './host/boot/actions-service.ts'
-export { rejectDesktopRequest } from './host/http/private-route.ts'
 export { Config, DesktopSettingsSchema } from './host/shell/config.ts'
 export { apply, inject, name } from './host/shell/plugin.ts'
 export { desktopRendererUrl } from './host/shell/renderer-url.ts'
+export { rejectDesktopRequest } from './plugin-kit/http/private-route.ts'

@@ -3,7 +3,7 @@ import {
   MAX_CREDENTIAL_BYTES,
   USER_LOGIN_SCHEME,
 } from '../contracts/user-login.ts'
-import { parsePrivateAddress } from '../native/windows/private-address.ts'
+import { parsePrivateAddress } from '../local-windows/private-address.ts'
 
 export interface UserLoginAction extends DesktopLoginCredentials {
   readonly action: 'submit'

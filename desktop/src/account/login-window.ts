@@ -9,12 +9,12 @@ import {
   USER_LOGIN_EVENTS,
   USER_LOGIN_SCHEME,
 } from '../contracts/user-login.ts'
-import { listen, refuse } from '../native/listen.ts'
-import { isAbortedLoad } from '../native/windows/aborted-load.ts'
-import { dispatchPageEvent, onceReadyToShow } from '../native/windows/local-window.ts'
-import { WINDOW_BACKGROUND } from '../native/windows/main-window-options.ts'
-import { SANDBOXED_PAGE } from '../native/windows/page-security.ts'
-import { revealApplication } from '../native/windows/reveal.ts'
+import { WINDOW_BACKGROUND } from '../contracts/window-materials.ts'
+import { isAbortedLoad } from '../local-windows/aborted-load.ts'
+import { listen, refuse } from '../local-windows/listen.ts'
+import { dispatchPageEvent, onceReadyToShow } from '../local-windows/local-window.ts'
+import { SANDBOXED_PAGE } from '../local-windows/page-security.ts'
+import { revealApplication } from '../local-windows/reveal.ts'
 import type { DesktopLoginSession } from './erp-login.ts'
 import { parseUserLoginAction } from './login-action.ts'
 import {

@@ -7,8 +7,8 @@ import type {
   DesktopUserSessionRequest,
   DesktopUserSessionResponse,
 } from '../contracts/user-session-contract.ts'
-import { answerJson } from '../host/http/answers.ts'
-import { readJsonBody } from '../host/http/body.ts'
+import { answerJson } from '../plugin-kit/http/answers.ts'
+import { readJsonBody } from '../plugin-kit/http/body.ts'
 import {
   clearDesktopLoginMemory,
   readDesktopLoginMemory,

@@ -46,3 +46,6 @@ export function effectiveDesktopWindowMaterial(
     ? 'mica'
     : 'off'
 }
+
+/** Behind the page of a window that has no material. */
+export const WINDOW_BACKGROUND = '#202124'

@@ -1,7 +1,7 @@
 import type { Context } from '@tarnel-ai/korvel'
 import { DESKTOP_PACKAGE_NAME } from '../base/identity.ts'
-import type {} from '../host/services.ts'
-import { desktopTrayLabel } from '../native/texts/tray-labels.ts'
+import type {} from '../plugin-kit/services.ts'
+import { desktopTrayLabel } from '../plugin-kit/tray-labels.ts'
 
 export const name = 'desktop-diagnostics'
 export const inject = ['desktopRuntime']

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { app } from 'electron'
 import { DESKTOP_DATA_DIRECTORY_NAME, LEGACY_DESKTOP_DATA_DIRECTORY_NAME } from '../base/identity.ts'
 import { errorDetail, errorMessage } from '../contracts/errors.ts'
-import { restrainPage } from '../native/windows/page-security.ts'
+import { restrainPage } from '../local-windows/page-security.ts'
 import { exportDiagnostics, handleFatalLauncherFailure } from './start/last-resort.ts'
 import { start } from './start/start.ts'
 

@@ -1,6 +1,6 @@
 import { app, shell } from 'electron'
 import { exportDesktopDiagnostics } from '../diagnostics/archive/export.ts'
-import { askToConfirm, type RuntimeSurface, reportFailure } from './dialog/runtime-dialogs.ts'
+import { askToConfirm, type RuntimeSurface, reportFailure } from './runtime-dialogs.ts'
 import { desktopDiagnosticsPrivacyCopy } from './texts/confirmation-texts.ts'
 
 /** Always resolves: a failure is shown to the user. */

@@ -8,7 +8,7 @@ import {
   type DesktopNotificationSettings,
   type DesktopNotificationSwitch,
 } from '../contracts/notification-settings.ts'
-import type {} from '../host/services.ts'
+import type {} from '../plugin-kit/services.ts'
 import { type NotificationOutcome, notificationCopy } from './texts/notification-texts.ts'
 
 export const name = 'desktop-notifications'

@@ -4,9 +4,9 @@ import { desktopError } from '../contracts/errors.ts'
 import type { DesktopLogger } from '../contracts/logging.ts'
 import type { DesktopPlatform, DesktopWindowMaterial } from '../contracts/presentation.ts'
 import type { DesktopDownloadPlatform } from '../contracts/updates.ts'
+import { applyWindowsRoundedCorners } from './main-window/rounded-corners.ts'
 import { helpMenuItem, macApplicationMenuTemplate } from './menus/application-menu.ts'
 import { applicationHelpActions, systemMenuLocale } from './menus/help-actions.ts'
-import { applyWindowsRoundedCorners } from './windows/rounded-corners.ts'
 
 type MenuEntries = readonly MenuItemConstructorOptions[]
 

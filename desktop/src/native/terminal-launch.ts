@@ -5,7 +5,7 @@ import { desktopError } from '../contracts/errors.ts'
 import type { DesktopTerminalSpec } from '../contracts/runtime.ts'
 import { packagedDependencyPath } from '../profiles/resolution/packaged-runtime-path.ts'
 import { desktopTerminalStateDirectory, openDesktopTerminal } from '../terminal/profile-terminal/launch.ts'
-import { type RuntimeSurface, reportFailure } from './dialog/runtime-dialogs.ts'
+import { type RuntimeSurface, reportFailure } from './runtime-dialogs.ts'
 
 /** Never throws: a failure is shown to the user. */
 export function launchTerminal(surface: RuntimeSurface, spec: DesktopTerminalSpec | undefined): void {

@@ -7,7 +7,7 @@ import {
   formatWindowsVolumeConcern,
 } from '../diagnostics/volumes/concerns.ts'
 import type { WindowsVolumeQuery } from '../diagnostics/volumes/query.ts'
-import type { RuntimeSurface } from './dialog/runtime-dialogs.ts'
+import type { RuntimeSurface } from './runtime-dialogs.ts'
 import { workspaceCopy } from './texts/workspace-texts.ts'
 
 export interface NativeWorkspaceAdmissionOptions extends RuntimeSurface {

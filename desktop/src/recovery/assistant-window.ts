@@ -1,17 +1,17 @@
 import { type BrowserWindow, dialog, screen, shell } from 'electron'
 import { desktopRecoveryCopy } from '../contracts/recovery-texts.ts'
-import { showDesktopDialog } from '../native/dialog/dialog-window.ts'
-import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../native/windows/auxiliary-frame.ts'
+import { WINDOW_BACKGROUND } from '../contracts/window-materials.ts'
+import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../local-windows/auxiliary-frame.ts'
+import { showDesktopDialog } from '../local-windows/dialog/dialog-window.ts'
 import {
   createTitledLocalWindow,
   loadLocalPage,
   onceReadyToShow,
   onPageAnswer,
-} from '../native/windows/local-window.ts'
-import { WINDOW_BACKGROUND } from '../native/windows/main-window-options.ts'
-import { openPath } from '../native/windows/open-path.ts'
-import { encodePageState } from '../native/windows/private-address.ts'
-import { revealApplication, showOnActivation } from '../native/windows/reveal.ts'
+} from '../local-windows/local-window.ts'
+import { openPath } from '../local-windows/open-path.ts'
+import { encodePageState } from '../local-windows/private-address.ts'
+import { revealApplication, showOnActivation } from '../local-windows/reveal.ts'
 import { parseDesktopStartupRecoveryAction } from './assistant/action-address.ts'
 import { handleRecoveryAction } from './assistant/actions.ts'
 import { desktopStartupRecoveryWindowBounds } from './assistant/bounds.ts'

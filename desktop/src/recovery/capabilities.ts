@@ -1,18 +1,8 @@
 // What the launcher lends to recovery. It grows stage by stage, so an early failure gets fewer of these.
 import type { DesktopLocale } from '../contracts/locale.ts'
-import type { DesktopStartupRecoveryProfile } from '../contracts/recovery.ts'
 import type { DesktopStartupFailureStage } from '../contracts/startup.ts'
+import type { DesktopStartupRecoveryProfileActions } from '../profiles/windows/selection-window.ts'
 import type { DesktopStartupRecoveryController } from './controller.ts'
-
-export interface DesktopStartupRecoveryProfileActions {
-  /** Issued once per start. The page echoes it, and `switchProfile` is the one to check it. */
-  readonly token: string
-  list(): readonly DesktopStartupRecoveryProfile[]
-  /** Stores the selection for the next start, or fails without changing it. */
-  switchProfile(name: string, token: string): void | Promise<void>
-  /** Completes when the create window was submitted or cancelled. */
-  openCreator(): Promise<void>
-}
 
 export interface DesktopStartupRecoveryDataActions {
   readonly currentDirectory: string

@@ -1,8 +1,8 @@
 import type { Context } from '@tarnel-ai/korvel'
 import { DESKTOP_PACKAGE_NAME } from '../base/identity.ts'
 import { desktopError } from '../contracts/errors.ts'
-import type {} from '../host/services.ts'
-import { desktopTrayLabel } from '../native/texts/tray-labels.ts'
+import type {} from '../plugin-kit/services.ts'
+import { desktopTrayLabel } from '../plugin-kit/tray-labels.ts'
 
 export const name = 'desktop-terminal'
 export const inject = ['desktopRuntime']

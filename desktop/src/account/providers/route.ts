@@ -1,8 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Context } from '@tarnel-ai/korvel'
 import { errorMessage } from '../../contracts/errors.ts'
-import { answerBare, answerJson } from '../../host/http/answers.ts'
-import { readBody } from '../../host/http/body.ts'
+import { answerBare, answerJson } from '../../plugin-kit/http/answers.ts'
+import { readBody } from '../../plugin-kit/http/body.ts'
 import { resolveProviderApiBaseUrl } from './fetch.ts'
 import { failedSync, type ProviderSyncLog, type ProviderSyncResult, syncRemoteProviders } from './sync.ts'
 

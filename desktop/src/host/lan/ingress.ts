@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream'
 import { desktopError, errorCode } from '../../contracts/errors.ts'
 import { isCanonicalIpv4, isPort } from '../../contracts/network-access.ts'
 import type { DesktopLanState } from '../../contracts/settings-view.ts'
-import { answerText, refuseUpgrade } from '../http/answers.ts'
+import { answerText, refuseUpgrade } from '../../plugin-kit/http/answers.ts'
 import { admitsLanRequest } from './edge-rules.ts'
 import { RAW_REFUSAL_HEADERS, type RelayTarget, relayRequest, relayUpgrade } from './relay.ts'
 

@@ -4,7 +4,7 @@ import { connect } from 'node:net'
 import { type Duplex, pipeline } from 'node:stream'
 import { attempt, succeeds } from '../../contracts/attempt.ts'
 import { DESKTOP_LOOPBACK_HOST } from '../../contracts/network-access.ts'
-import { answerText, refuseUpgrade, TEXT_CONTENT_TYPE } from '../http/answers.ts'
+import { answerText, refuseUpgrade, TEXT_CONTENT_TYPE } from '../../plugin-kit/http/answers.ts'
 import { relayedAnswerHeaders, relayedRequestHeaders } from './edge-rules.ts'
 import { loopbackAgent } from './loopback-agent.ts'
 

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createLaunchEnvironmentSnapshot } from '@tarnel-ai/tovu-launch-environment'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { temporaryFolder } from '../../../testing/files.ts'
 import { bootTestHost, testHostStart, withPlugin } from '../../../testing/host.ts'
 import { send } from '../../../testing/http.ts'
 import { outputPath } from '../../base/package-paths.ts'
@@ -137,4 +138,11 @@ it('carries every variable over with its source, shadowed ones too', () => {
   expect(serializeHostEnvironment(createLaunchEnvironmentSnapshot(layers), { SHARED: '', OWN: '' })).toEqual(
     layers,
   )
+})
+
+it('boots without a log when its folder cannot be made', async () => {
+  const start = testHostStart()
+  const logDirectory = join(temporaryFolder({ logs: 'a file' }), 'logs/host')
+  await startIsolatedDesktopHost({ ...start, host: { ...start.host, logDirectory } })
+  expect(start.runtime.shells.size).toBe(1)
 })

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { answerBare, privateHeaders } from '../http/answers.ts'
+import { answerBare, privateHeaders } from '../../plugin-kit/http/answers.ts'
 
 const NO_STORE = { 'cache-control': 'no-store' }
 

@@ -5,8 +5,8 @@ import type {
   DesktopDirectoryPickerResponse,
   DesktopDirectoryValidationResponse,
 } from '../../contracts/routes.ts'
-import { answerBare, JSON_CONTENT_TYPE } from '../http/answers.ts'
-import { hasJsonMediaType, readJsonBody } from '../http/body.ts'
+import { answerBare, JSON_CONTENT_TYPE } from '../../plugin-kit/http/answers.ts'
+import { hasJsonMediaType, readJsonBody } from '../../plugin-kit/http/body.ts'
 
 const MAX_VALIDATION_BODY_BYTES = 16 * 1024
 

@@ -3,9 +3,9 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { isAbsolute, resolve, sep } from 'node:path'
 import { isRecord } from '../../contracts/records.ts'
 import type { DesktopOpenPathResponse } from '../../contracts/routes.ts'
-import { answerJson } from '../http/answers.ts'
-import { readJsonBody } from '../http/body.ts'
-import { hasForeignOrigin } from '../http/origin.ts'
+import { answerJson } from '../../plugin-kit/http/answers.ts'
+import { readJsonBody } from '../../plugin-kit/http/body.ts'
+import { hasForeignOrigin } from '../../plugin-kit/http/origin.ts'
 
 const MAX_OPEN_PATH_BODY_BYTES = 4096
 

@@ -2,8 +2,8 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { isRecord, isStringList } from '../../contracts/records.ts'
 import { RENDERER_BOOT_REPORT_LIMITS as LIMITS } from '../../contracts/routes.ts'
 import type { RendererBootReport } from '../../contracts/runtime.ts'
-import { answerBare } from '../http/answers.ts'
-import { hasJsonMediaType, readJsonBody } from '../http/body.ts'
+import { answerBare } from '../../plugin-kit/http/answers.ts'
+import { hasJsonMediaType, readJsonBody } from '../../plugin-kit/http/body.ts'
 
 /** A report is the only way to mark a start healthy, so only a well-formed one from our own page counts. */
 export async function handleRendererBootRequest(

@@ -5,7 +5,7 @@ import { extname, join } from 'node:path'
 import type { Context } from '@tarnel-ai/korvel'
 import { outputPath } from '../../base/package-paths.ts'
 import { DESKTOP_SHARED_BUNDLE_PREFIX as PREFIX } from '../../contracts/routes.ts'
-import { answerBare, privateHeaders } from '../http/answers.ts'
+import { answerBare, privateHeaders } from '../../plugin-kit/http/answers.ts'
 import type {} from '../services.ts'
 
 // A plain file name: no folder, no escape and no leading dot.

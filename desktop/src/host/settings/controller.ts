@@ -41,7 +41,7 @@ export interface DesktopSettingsPostResponse<Answer = DesktopAcceptance> {
 
 export type DesktopSettingsSelection = DesktopSettingsPostResponse<DesktopRestartAcceptance>
 
-export const ACCEPTED: DesktopAcceptance = Object.freeze({ accepted: true })
+const ACCEPTED: DesktopAcceptance = Object.freeze({ accepted: true })
 
 /** One launcher operation for each private route. It keeps no state; every view is read afresh. */
 export class DesktopSettingsController {

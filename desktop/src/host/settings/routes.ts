@@ -3,7 +3,6 @@ import { isDesktopMarketProviderName } from '../../contracts/market.ts'
 import { isDesktopMenuAction } from '../../contracts/menu-actions.ts'
 import { hasExactKeys, isRecord } from '../../contracts/records.ts'
 import * as paths from '../../contracts/routes.ts'
-import { isDesktopProfileName } from '../../profiles/catalog/profile-name.ts'
 import {
   type JsonOutcome,
   type JsonRoute,
@@ -11,18 +10,19 @@ import {
   parseEmptyBody,
   serveJsonRead,
   serveJsonRoute,
-} from '../http/json-route.ts'
-import { ACCEPTED, type DesktopSettingsController, type DesktopSettingsPostResponse } from './controller.ts'
+} from '../../plugin-kit/http/json-route.ts'
+import { isDesktopProfileName } from '../../profiles/catalog/profile-name.ts'
+import type { DesktopSettingsController, DesktopSettingsPostResponse } from './controller.ts'
 
-type Handler<Target = DesktopSettingsController> = (
+type Handler = (
   request: IncomingMessage,
   response: ServerResponse,
   scope: JsonRouteScope,
-  target: Target,
+  controller: DesktopSettingsController,
 ) => Promise<void>
 
-interface PostRoute<Input, Target> extends Omit<JsonRoute<Input>, 'run'> {
-  run(target: Target, input: Input): JsonOutcome | Promise<JsonOutcome>
+interface PostRoute<Input> extends Omit<JsonRoute<Input>, 'run'> {
+  run(controller: DesktopSettingsController, input: Input): JsonOutcome | Promise<JsonOutcome>
 }
 
 const parseProfileName = onlyField('name', isDesktopProfileName)
@@ -129,18 +129,6 @@ export const handleDesktopDiagnosticsExportRequest = post({
   run: async (controller) => ({ body: await controller.exportDiagnostics() }),
 })
 
-/** Mounted by the updates plugin. It answers once the user has closed the check's last dialog. */
-export const handleDesktopUpdateCheckRequest = post({
-  parse: parseEmptyBody,
-  invalid: 'invalid update check request',
-  operation: 'check for updates',
-  failure: [500, 'updates could not be checked'],
-  async run(checkNow: () => Promise<void>) {
-    await checkNow()
-    return { body: ACCEPTED }
-  },
-})
-
 /** The routes that the settings controller stands behind, by path. */
 export const DESKTOP_SETTINGS_ROUTES: Readonly<Record<string, Handler>> = {
   [paths.DESKTOP_SETTINGS_PATH]: handleDesktopSettingsRequest,
@@ -158,9 +146,9 @@ export const DESKTOP_SETTINGS_ROUTES: Readonly<Record<string, Handler>> = {
   [paths.DESKTOP_DIAGNOSTICS_EXPORT_PATH]: handleDesktopDiagnosticsExportRequest,
 }
 
-function post<Input, Target = DesktopSettingsController>(route: PostRoute<Input, Target>): Handler<Target> {
-  return (request, response, scope, target) =>
-    serveJsonRoute(request, response, scope, { ...route, run: (input) => route.run(target, input) })
+function post<Input>(route: PostRoute<Input>): Handler {
+  return (request, response, scope, controller) =>
+    serveJsonRoute(request, response, scope, { ...route, run: (input) => route.run(controller, input) })
 }
 
 function onlyField<T>(

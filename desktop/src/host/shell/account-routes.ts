@@ -13,12 +13,12 @@ import { PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { DESKTOP_PROVIDER_SYNC_PATH, DESKTOP_USER_SESSION_PATH } from '../../contracts/routes.ts'
 import type { SwitchUserSession } from '../../contracts/runtime.ts'
-import { recordDesktopUserSwitch, resolveDesktopDataDirectory } from '../../launcher/data/data-directory.ts'
-import { isSamePath } from '../../launcher/data/paths.ts'
-import { readableLocation } from '../../launcher/data/user-home.ts'
-import { answerBare } from '../http/answers.ts'
-import { hasForeignOrigin } from '../http/origin.ts'
-import { mountPrivateRoute, mountRoute, rejectDesktopRequest } from '../http/private-route.ts'
+import { recordDesktopUserSwitch, resolveDesktopDataDirectory } from '../../homes/data-directory.ts'
+import { isSamePath } from '../../homes/paths.ts'
+import { readableLocation } from '../../homes/user-home.ts'
+import { answerBare } from '../../plugin-kit/http/answers.ts'
+import { hasForeignOrigin } from '../../plugin-kit/http/origin.ts'
+import { mountPrivateRoute, mountRoute, rejectDesktopRequest } from '../../plugin-kit/http/private-route.ts'
 
 export function mountUserSessionRoute(ctx: Context): void {
   // On standard error too, which reaches the launcher: this route ends the Host, and its log with it.

@@ -4,7 +4,7 @@ import { resolveTovuHome } from '@tarnel-ai/tovu-home-paths'
 import { logFailure } from '../../base/error-log.ts'
 import * as paths from '../../contracts/routes.ts'
 import type { DesktopRuntime } from '../../contracts/runtime.ts'
-import { jsonRouteScope, mountPrivateRoute, mountRoute } from '../http/private-route.ts'
+import { jsonRouteScope, mountPrivateRoute, mountRoute } from '../../plugin-kit/http/private-route.ts'
 import { handleCaDownloadRequest } from '../routes/ca-download.ts'
 import {
   handleDesktopDirectoryPickerRequest,

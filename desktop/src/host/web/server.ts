@@ -9,7 +9,7 @@ import {
 } from '@tarnel-ai/tovu-host-webserver'
 import { desktopError, errorCode } from '../../contracts/errors.ts'
 import { DESKTOP_LOOPBACK_HOST, isPort } from '../../contracts/network-access.ts'
-import { answerText, refuseUpgrade } from '../http/answers.ts'
+import { answerText, refuseUpgrade } from '../../plugin-kit/http/answers.ts'
 import type {} from '../services.ts'
 import { decideDesktopBrowserAccess } from './browser-access.ts'
 

@@ -2,12 +2,6 @@ import { existsSync } from 'node:fs'
 import { logFailure } from '../../base/error-log.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
-import { handSelectionTo } from '../../profiles/catalog/selection-owner.ts'
-import {
-  clearDesktopProfileUsageHistory,
-  type DesktopReleaseUserDataLocations,
-} from '../../profiles/state/usage.ts'
-import type { DesktopStartupRecoveryDataActions } from '../../recovery/capabilities.ts'
 import {
   type DesktopDataDirectoryLocation,
   type DesktopDataDirectorySelectionOptions,
@@ -15,10 +9,16 @@ import {
   resolveDesktopDataDirectory,
   selectDesktopDataDirectory,
   usableProfileNames,
-} from '../data/data-directory.ts'
-import { acquireDesktopDataOperationLock } from '../data/desktop-data-operation-lock.ts'
-import { resetDesktopDataDirectory } from '../data/factory-reset.ts'
-import { isSamePath } from '../data/paths.ts'
+} from '../../homes/data-directory.ts'
+import { acquireDesktopDataOperationLock } from '../../homes/desktop-data-operation-lock.ts'
+import { resetDesktopDataDirectory } from '../../homes/factory-reset.ts'
+import { isSamePath } from '../../homes/paths.ts'
+import { handSelectionTo } from '../../profiles/catalog/selection-owner.ts'
+import {
+  clearDesktopProfileUsageHistory,
+  type DesktopReleaseUserDataLocations,
+} from '../../profiles/state/usage.ts'
+import type { DesktopStartupRecoveryDataActions } from '../../recovery/capabilities.ts'
 import type { WatchedSelection } from './profile-actions.ts'
 
 /** A start's home, with all that is needed to resolve it again. */

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { desktopError } from '../../contracts/errors.ts'
+import { usableProfileNames } from '../../homes/data-directory.ts'
 import { isSelectableProfile, listDesktopProfiles } from '../../profiles/catalog/discovery.ts'
 import { assertDesktopProfileName } from '../../profiles/catalog/profile-name.ts'
 import { readDesktopProfileState, selectDesktopProfile } from '../../profiles/catalog/selection.ts'
 import { createFreshDesktopProfile } from '../../profiles/state/fresh-profile.ts'
 import type { DesktopReleaseUserDataLocations } from '../../profiles/state/usage.ts'
-import type { DesktopStartupRecoveryProfileActions } from '../../recovery/capabilities.ts'
-import { usableProfileNames } from '../data/data-directory.ts'
+import type { DesktopStartupRecoveryProfileActions } from '../../profiles/windows/selection-window.ts'
 
 /** The stored profile selection, with what this start last saw of it, so that another writer's choice is noticed. */
 export class WatchedSelection {

@@ -3,6 +3,8 @@ import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder, writeFiles } from '../../../testing/files.ts'
+import { resolveDesktopDataDirectory } from '../../homes/data-directory.ts'
+import { acquireDesktopDataOperationLock } from '../../homes/desktop-data-operation-lock.ts'
 import { createDesktopWebProfile } from '../../profiles/catalog/creation.ts'
 import { desktopProfileStatePath, selectDesktopProfile } from '../../profiles/catalog/selection.ts'
 import { handSelectionTo } from '../../profiles/catalog/selection-owner.ts'
@@ -12,8 +14,6 @@ import {
   readDesktopSetupWizardState,
 } from '../../profiles/state/setup-marker.ts'
 import { desktopReleaseUserDataLocations } from '../../profiles/state/usage.ts'
-import { resolveDesktopDataDirectory } from '../data/data-directory.ts'
-import { acquireDesktopDataOperationLock } from '../data/desktop-data-operation-lock.ts'
 import { type DataActionOptions, recoveryDataActions } from './data-actions.ts'
 import { recoveryProfileActions, WatchedSelection } from './profile-actions.ts'
 

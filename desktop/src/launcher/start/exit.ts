@@ -1,5 +1,5 @@
 import { app } from 'electron'
-import { restoreInheritedEnvironment } from '../environment/inherited-environment.ts'
+import { restoreInheritedEnvironment } from '../../base/inherited-environment.ts'
 import {
   desktopDefaultRelaunchArguments,
   desktopRecoveryRelaunchArguments,

@@ -1,12 +1,12 @@
 // What is left when there is no start to lean on: no log files, no coordinators.
 import { app, BrowserWindow } from 'electron'
+import { restoreInheritedEnvironment } from '../../base/inherited-environment.ts'
 import { maskSecrets } from '../../base/mask-secrets.ts'
 import { desktopProductVersion } from '../../base/package-paths.ts'
 import { errorDetail } from '../../contracts/errors.ts'
 import { type DesktopLocale, desktopLocaleFromLanguageTag } from '../../contracts/locale.ts'
 import { exportDesktopDiagnostics } from '../../diagnostics/archive/export.ts'
 import { DesktopStartupRecoveryWindow } from '../../recovery/assistant-window.ts'
-import { restoreInheritedEnvironment } from '../environment/inherited-environment.ts'
 
 /** The language of every window that opens before a Host has told us the user's preference. */
 export function systemLocale(): DesktopLocale {

@@ -6,7 +6,7 @@ import {
   type MainWindowBounds,
   type MainWindowStateStore,
   sameMainWindowBounds,
-} from '../windows/main-window-state.ts'
+} from '../main-window/main-window-state.ts'
 
 export const WINDOW_STATE_WRITE_DELAY_MS = 250
 

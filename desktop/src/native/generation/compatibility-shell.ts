@@ -16,11 +16,14 @@ import { desktopError } from '../../contracts/errors.ts'
 import type { DesktopLocale } from '../../contracts/locale.ts'
 import type { DesktopPlatform } from '../../contracts/presentation.ts'
 import type { DesktopShellSpec } from '../../contracts/runtime.ts'
-import { listen, refuse } from '../listen.ts'
-import { localPageUrl } from '../windows/local-window.ts'
-import { DESKTOP_RENDERER_SESSION_PARTITION, TRANSPARENT_BACKGROUND } from '../windows/main-window-options.ts'
-import { sameMainWindowBounds } from '../windows/main-window-state.ts'
-import { SANDBOXED_PAGE } from '../windows/page-security.ts'
+import { listen, refuse } from '../../local-windows/listen.ts'
+import { localPageUrl } from '../../local-windows/local-window.ts'
+import { SANDBOXED_PAGE } from '../../local-windows/page-security.ts'
+import {
+  DESKTOP_RENDERER_SESSION_PARTITION,
+  TRANSPARENT_BACKGROUND,
+} from '../main-window/main-window-options.ts'
+import { sameMainWindowBounds } from '../main-window/main-window-state.ts'
 import { chromeLayout } from './chrome-layout.ts'
 
 export interface CompatibilityShellActions {

@@ -7,8 +7,8 @@ import {
   probeRendererHost,
   type RendererHangProcessMetric,
   renderRendererHangForensics,
-} from '../../recovery/renderer/forensics.ts'
-import type { DesktopRendererRecovery } from '../../recovery/renderer/reload.ts'
+} from '../renderer/forensics.ts'
+import type { DesktopRendererRecovery } from '../renderer/reload.ts'
 
 /** Electron gives working sets in this unit. */
 const KILOBYTE = 1024

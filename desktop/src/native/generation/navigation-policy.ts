@@ -1,8 +1,8 @@
 import { type Event, shell, type WebContents } from 'electron'
 import type { LogError } from '../../base/error-log.ts'
 import { errorMessage } from '../../contracts/errors.ts'
-import { listen } from '../listen.ts'
-import { outwardLink } from '../windows/page-security.ts'
+import { listen } from '../../local-windows/listen.ts'
+import { outwardLink } from '../../local-windows/page-security.ts'
 
 /** Keeps the product page on the Host's origin, and hands its links to the system instead of opening windows. */
 export function installNavigationPolicy(

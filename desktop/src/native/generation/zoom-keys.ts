@@ -1,5 +1,5 @@
 import type { Input, WebContents } from 'electron'
-import { listen } from '../listen.ts'
+import { listen } from '../../local-windows/listen.ts'
 
 const MIN_ZOOM_LEVEL = -4
 const MAX_ZOOM_LEVEL = 4

@@ -2,9 +2,9 @@ import { mkdir } from 'node:fs/promises'
 import { app, type MessageBoxOptions } from 'electron'
 import { errorMessage } from '../../contracts/errors.ts'
 import { desktopLogDirectory } from '../../diagnostics/logs/file-names.ts'
-import { showDesktopMessageBox } from '../dialog/dialog-window.ts'
+import { showDesktopMessageBox } from '../../local-windows/dialog/dialog-window.ts'
+import { openPath } from '../../local-windows/open-path.ts'
 import { desktopHelpMenuCopy, type NativeMenuLocale, nativeMenuLocale } from '../texts/menu-texts.ts'
-import { openPath } from '../windows/open-path.ts'
 import { clearTodayLogFiles } from './clear-logs.ts'
 
 /** Each shows its own failure to the user, and then rejects with it. */

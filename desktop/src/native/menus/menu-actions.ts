@@ -3,7 +3,7 @@ import { errorLog } from '../../base/error-log.ts'
 import { desktopError, errorMessage } from '../../contracts/errors.ts'
 import { DESKTOP_MENU_ACTIONS, type DesktopMenuAction } from '../../contracts/menu-actions.ts'
 import { isOneOf } from '../../contracts/records.ts'
-import { showDesktopMessageBox } from '../dialog/dialog-window.ts'
+import { showDesktopMessageBox } from '../../local-windows/dialog/dialog-window.ts'
 import { aboutPanelCopy } from '../texts/menu-texts.ts'
 import { applicationHelpActions, type DesktopHelpMenuActions, systemMenuLocale } from './help-actions.ts'
 

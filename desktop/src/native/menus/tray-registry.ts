@@ -7,7 +7,7 @@ import type {
   DesktopTrayItemRegistration,
   DesktopTraySubmenuItem,
 } from '../../contracts/runtime.ts'
-import { desktopTrayLabel } from '../texts/tray-labels.ts'
+import { desktopTrayLabel } from '../../plugin-kit/tray-labels.ts'
 import { literalLabel } from './literal-label.ts'
 import { separated } from './sections.ts'
 

@@ -1,6 +1,6 @@
 import type { DesktopLocale } from '../../contracts/locale.ts'
+import { DesktopDialogWindow } from '../../local-windows/dialog/dialog-window.ts'
 import type { UpdateDownloadProgress } from '../../updates/download/transfer.ts'
-import { DesktopDialogWindow } from '../dialog/dialog-window.ts'
 import { desktopNativeCopy } from '../texts/dialog-texts.ts'
 
 const UPDATE_PROGRESS_DIALOG_HEIGHT = 240

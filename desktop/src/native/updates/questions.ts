@@ -1,6 +1,6 @@
 import { DESKTOP_RELEASE_CHANNEL } from '../../base/identity.ts'
 import type { DesktopReleaseChannel } from '../../contracts/updates.ts'
-import type { RuntimeSurface } from '../dialog/runtime-dialogs.ts'
+import type { RuntimeSurface } from '../runtime-dialogs.ts'
 import { desktopNativeCopy } from '../texts/dialog-texts.ts'
 
 export function confirmUpdateDownload(

@@ -3,10 +3,10 @@ import { errorMessage } from '../../contracts/errors.ts'
 import type { DesktopLocale } from '../../contracts/locale.ts'
 import type { DesktopUpdateAdapter } from '../../contracts/runtime.ts'
 import type { UpdateCheckResult } from '../../contracts/updates.ts'
+import type { DesktopDialogOptions } from '../../local-windows/dialog/dialog-state.ts'
+import { DesktopDialogWindow } from '../../local-windows/dialog/dialog-window.ts'
 import { checkInstallation } from '../../updates/check/installation-check.ts'
-import type { DesktopDialogOptions } from '../dialog/dialog-state.ts'
-import { DesktopDialogWindow } from '../dialog/dialog-window.ts'
-import type { RuntimeSurface } from '../dialog/runtime-dialogs.ts'
+import type { RuntimeSurface } from '../runtime-dialogs.ts'
 import { desktopNativeCopy } from '../texts/dialog-texts.ts'
 
 const MANUAL_CHECK_DIALOG_HEIGHT = 320

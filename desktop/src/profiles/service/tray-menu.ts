@@ -1,8 +1,8 @@
 // The row `desktop-profiles`: the tray's Profile submenu.
 import type { Context } from '@tarnel-ai/korvel'
 import type { DesktopRuntime, DesktopTrayItem, DesktopTraySubmenuItem } from '../../contracts/runtime.ts'
-import type {} from '../../host/services.ts'
-import { desktopTrayLabel } from '../../native/texts/tray-labels.ts'
+import type {} from '../../plugin-kit/services.ts'
+import { desktopTrayLabel } from '../../plugin-kit/tray-labels.ts'
 import { type DesktopProfileSummary, isSelectableProfile } from '../catalog/discovery.ts'
 import type { DesktopProfiles } from './profile-service.ts'
 

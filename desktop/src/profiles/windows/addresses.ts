@@ -6,7 +6,7 @@ import {
   type ProfileCreateAction,
 } from '../../contracts/profile-pages.ts'
 import { isOneOf } from '../../contracts/records.ts'
-import { exactParameters, parsePrivateAddress } from '../../native/windows/private-address.ts'
+import { exactParameters, parsePrivateAddress } from '../../local-windows/private-address.ts'
 
 const MAX_TYPED_NAME_BYTES = 1024
 const MAX_NAME_BYTES = 255

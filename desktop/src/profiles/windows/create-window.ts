@@ -7,15 +7,15 @@ import {
 } from '../../contracts/profile-pages.ts'
 import type { DesktopProfileCreateRequest } from '../../contracts/runtime.ts'
 import { once } from '../../contracts/single-run.ts'
-import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../../native/windows/auxiliary-frame.ts'
+import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../../local-windows/auxiliary-frame.ts'
 import {
   createTitledLocalWindow,
   dispatchPageEvent,
   loadLocalPage,
   onceReadyToShow,
   onPageAnswer,
-} from '../../native/windows/local-window.ts'
-import { revealApplication } from '../../native/windows/reveal.ts'
+} from '../../local-windows/local-window.ts'
+import { revealApplication } from '../../local-windows/reveal.ts'
 import { parseProfileCreateAction } from './addresses.ts'
 
 export interface ProfileCreateWindowOptions extends DesktopProfileCreateRequest {

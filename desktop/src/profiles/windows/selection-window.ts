@@ -4,20 +4,30 @@ import type {
   DesktopProfileSelectionAction,
   DesktopProfileSelectionState,
 } from '../../contracts/profile-pages.ts'
-import type { RecoveryNotice } from '../../contracts/recovery.ts'
+import type { DesktopStartupRecoveryProfile, RecoveryNotice } from '../../contracts/recovery.ts'
 import { type DesktopRecoveryCopy, desktopRecoveryCopy } from '../../contracts/recovery-texts.ts'
-import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../../native/windows/auxiliary-frame.ts'
+import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../../local-windows/auxiliary-frame.ts'
 import {
   createTitledLocalWindow,
   loadLocalPage,
   onceReadyToShow,
   onPageAnswer,
-} from '../../native/windows/local-window.ts'
-import { encodePageState } from '../../native/windows/private-address.ts'
-import { RedrawnPage } from '../../native/windows/redrawn-page.ts'
-import { revealApplication } from '../../native/windows/reveal.ts'
-import type { DesktopStartupRecoveryProfileActions } from '../../recovery/capabilities.ts'
+} from '../../local-windows/local-window.ts'
+import { encodePageState } from '../../local-windows/private-address.ts'
+import { RedrawnPage } from '../../local-windows/redrawn-page.ts'
+import { revealApplication } from '../../local-windows/reveal.ts'
 import { parseDesktopProfileSelectionAction } from './addresses.ts'
+
+/** What the launcher lends to this window, and to the Recovery Assistant. */
+export interface DesktopStartupRecoveryProfileActions {
+  /** Issued once per start. The page echoes it, and `switchProfile` is the one to check it. */
+  readonly token: string
+  list(): readonly DesktopStartupRecoveryProfile[]
+  /** Stores the selection for the next start, or fails without changing it. */
+  switchProfile(name: string, token: string): void | Promise<void>
+  /** Completes when the create window was submitted or cancelled. */
+  openCreator(): Promise<void>
+}
 
 export interface DesktopProfileSelectionWindowOptions {
   readonly locale: DesktopLocale

@@ -5,7 +5,7 @@ import {
   PARAMETERLESS_RECOVERY_ACTIONS,
   RECOVERY_SCHEME,
 } from '../../contracts/recovery.ts'
-import { exactParameters, parsePrivateAddress } from '../../native/windows/private-address.ts'
+import { exactParameters, parsePrivateAddress } from '../../local-windows/private-address.ts'
 import { DESKTOP_PROFILE_CHECKPOINT_SLOT_IDS } from '../../profiles/checkpoints/format.ts'
 import { isPlausibleProfileName } from '../../profiles/windows/addresses.ts'
 

@@ -11,7 +11,7 @@ import {
   type DesktopRecoveryCopy,
   desktopRecoveryCopy,
 } from '../../contracts/recovery-texts.ts'
-import type { DesktopDialogOptions } from '../../native/dialog/dialog-state.ts'
+import type { DesktopDialogOptions } from '../../local-windows/dialog/dialog-state.ts'
 import { desktopRestartConfirmationCopy } from '../../native/texts/confirmation-texts.ts'
 import type { DesktopStartupRecoveryCheckpointPreview } from '../controller.ts'
 import { DesktopStartupRecoveryControllerError } from '../controller-error.ts'

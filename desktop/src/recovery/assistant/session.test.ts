@@ -7,7 +7,7 @@ import type {
   DesktopStartupRecoveryAction,
   DesktopStartupRecoveryViewModel,
 } from '../../contracts/recovery.ts'
-import type { DesktopDialogOptions } from '../../native/dialog/dialog-state.ts'
+import type { DesktopDialogOptions } from '../../local-windows/dialog/dialog-state.ts'
 import type { DesktopStartupRecoveryWindowOptions } from '../capabilities.ts'
 import { handleRecoveryAction } from './actions.ts'
 import { AssistantSession } from './session.ts'

@@ -5,8 +5,8 @@ import type {
   DesktopStartupRecoveryViewModel,
 } from '../../contracts/recovery.ts'
 import { type DesktopRecoveryCopy, desktopRecoveryCopy } from '../../contracts/recovery-texts.ts'
-import type { DesktopDialogOptions } from '../../native/dialog/dialog-state.ts'
-import { RedrawnPage } from '../../native/windows/redrawn-page.ts'
+import type { DesktopDialogOptions } from '../../local-windows/dialog/dialog-state.ts'
+import { RedrawnPage } from '../../local-windows/redrawn-page.ts'
 import type { DesktopStartupRecoveryWindowOptions, RecoveryWindowResult } from '../capabilities.ts'
 import { DiagnosticArchive } from './archive.ts'
 import {

@@ -7,7 +7,7 @@ import type {
 } from '../../contracts/runtime.ts'
 import { onceAsync, shareInFlight } from '../../contracts/single-run.ts'
 import type { DesktopReleaseChannel, UpdateCheckResult } from '../../contracts/updates.ts'
-import { desktopTrayLabel } from '../../native/texts/tray-labels.ts'
+import { desktopTrayLabel } from '../../plugin-kit/tray-labels.ts'
 import { checkInstallation, installedChannel } from '../check/installation-check.ts'
 import { UpdateAnnouncer } from './announcer.ts'
 

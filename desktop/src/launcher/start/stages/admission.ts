@@ -1,5 +1,5 @@
 import { DESKTOP_PRODUCT_NAME } from '../../../base/identity.ts'
-import { showDesktopDialog } from '../../../native/dialog/dialog-window.ts'
+import { showDesktopDialog } from '../../../local-windows/dialog/dialog-window.ts'
 import { desktopNativeCopy } from '../../../native/texts/dialog-texts.ts'
 import { inspectDesktopProfileChannelAdmission } from '../../../profiles/state/usage.ts'
 import type { Start } from '../begin.ts'

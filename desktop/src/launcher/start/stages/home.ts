@@ -11,12 +11,12 @@ import {
   formatWindowsVolumeConcern,
   type WindowsVolumeConcern,
 } from '../../../diagnostics/volumes/concerns.ts'
+import { resolveDesktopDataDirectory } from '../../../homes/data-directory.ts'
+import { desktopDataDirectoryStatePath } from '../../../homes/locator-file.ts'
+import { enterDesktopUserHome, readableLocation } from '../../../homes/user-home.ts'
 import { desktopProfileStatePath } from '../../../profiles/catalog/selection.ts'
 import { assumeSelectionOwner } from '../../../profiles/catalog/selection-owner.ts'
 import { recoverOversizedSessionProjectionCache } from '../../../profiles/sessions/projection-cache.ts'
-import { resolveDesktopDataDirectory } from '../../data/data-directory.ts'
-import { desktopDataDirectoryStatePath } from '../../data/locator-file.ts'
-import { enterDesktopUserHome, readableLocation } from '../../data/user-home.ts'
 import type { ChosenDataDirectory } from '../../recovery-actions/data-actions.ts'
 import type { Start } from '../begin.ts'
 import { type Account, rememberedIdentity } from './sign-in.ts'

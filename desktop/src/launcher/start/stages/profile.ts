@@ -1,7 +1,7 @@
 import { resolveProfileDir } from '@tarnel-ai/tovu-app-boot'
 import { app } from 'electron'
 import type { DesktopTrayItem } from '../../../contracts/runtime.ts'
-import { desktopTrayLabel } from '../../../native/texts/tray-labels.ts'
+import { desktopTrayLabel } from '../../../plugin-kit/tray-labels.ts'
 import { listDesktopProfiles } from '../../../profiles/catalog/discovery.ts'
 import { beginDesktopProfileStartup, desktopProfileStatePath } from '../../../profiles/catalog/selection.ts'
 import { handSelectionTo } from '../../../profiles/catalog/selection-owner.ts'

@@ -1,9 +1,9 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { permissions, temporaryFolder } from '../../../testing/files.ts'
-import { replaceFile } from '../../base/state-file.ts'
-import { createDesktopWebProfile } from '../../profiles/catalog/creation.ts'
+import { permissions, temporaryFolder } from '../../testing/files.ts'
+import { replaceFile } from '../base/state-file.ts'
+import { createDesktopWebProfile } from '../profiles/catalog/creation.ts'
 import { resolveDesktopDataDirectory, selectDesktopDataDirectory } from './data-directory.ts'
 import { desktopDataDirectoryStatePath } from './locator-file.ts'
 

@@ -1,8 +1,8 @@
 import { lstatSync, type Stats } from 'node:fs'
 import path from 'node:path'
-import { isAbsolutePath } from '../../base/absolute-path.ts'
-import { isLexicallyWithin } from '../../base/containment.ts'
-import { errorMessage } from '../../contracts/errors.ts'
+import { isAbsolutePath } from '../base/absolute-path.ts'
+import { isLexicallyWithin } from '../base/containment.ts'
+import { errorMessage } from '../contracts/errors.ts'
 
 const MAX_PATH_BYTES = 32_768
 

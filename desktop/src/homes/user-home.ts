@@ -6,11 +6,11 @@ import {
   type DesktopLoginMemory,
   USER_HOMES_ROOT_DIRECTORY,
   validDesktopUserKey,
-} from '../../account/login-memory.ts'
-import { examine, PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
-import { attempt } from '../../contracts/attempt.ts'
-import { desktopError } from '../../contracts/errors.ts'
-import { profilesFolderEntries } from '../../profiles/catalog/discovery.ts'
+} from '../account/login-memory.ts'
+import { examine, PRIVATE_DIRECTORY_MODE } from '../base/state-file.ts'
+import { attempt } from '../contracts/attempt.ts'
+import { desktopError } from '../contracts/errors.ts'
+import { profilesFolderEntries } from '../profiles/catalog/discovery.ts'
 import {
   assertHome,
   type DesktopDataDirectoryLocation,

@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { permissions, temporaryFolder, writeFiles } from '../../../testing/files.ts'
-import { writeDesktopLoginMemory } from '../../account/login-memory.ts'
+import { permissions, temporaryFolder, writeFiles } from '../../testing/files.ts'
+import { writeDesktopLoginMemory } from '../account/login-memory.ts'
 import { resolveDesktopDataDirectory } from './data-directory.ts'
 import { enterDesktopUserHome } from './user-home.ts'
 

@@ -6,7 +6,7 @@ import {
   MAX_DESKTOP_DIALOG_STATE_LENGTH,
 } from '../../contracts/desktop-dialog.ts'
 import { desktopError } from '../../contracts/errors.ts'
-import { encodePageState, hasOnlyKeys, parsePrivateAddress } from '../windows/private-address.ts'
+import { encodePageState, hasOnlyKeys, parsePrivateAddress } from '../private-address.ts'
 
 const MAX_BUTTONS = 4
 const ACTION_ROW_HEIGHT = 32

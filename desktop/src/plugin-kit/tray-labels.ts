@@ -1,5 +1,5 @@
-import { DESKTOP_PRODUCT_NAME, DESKTOP_PRODUCT_NAME_EN } from '../../base/identity.ts'
-import { type DesktopLocale, pairedTexts } from '../../contracts/locale.ts'
+import { DESKTOP_PRODUCT_NAME, DESKTOP_PRODUCT_NAME_EN } from '../base/identity.ts'
+import { type DesktopLocale, pairedTexts } from '../contracts/locale.ts'
 
 const LABELS = pairedTexts({
   en: {

@@ -1,9 +1,9 @@
 // The one way to make a window for a local page, load the page, hear its answers and send it news.
 import { pathToFileURL } from 'node:url'
 import { BrowserWindow, type BrowserWindowConstructorOptions, type Event } from 'electron'
-import { outputPath } from '../../base/package-paths.ts'
-import { desktopTypeError } from '../../contracts/errors.ts'
-import { listen, refuse } from '../listen.ts'
+import { outputPath } from '../base/package-paths.ts'
+import { desktopTypeError } from '../contracts/errors.ts'
+import { listen, refuse } from './listen.ts'
 import { SANDBOXED_PAGE } from './page-security.ts'
 
 export interface DesktopLocalWindowOptions extends Omit<BrowserWindowConstructorOptions, 'webPreferences'> {

@@ -1,9 +1,9 @@
 // Choosing a home never copies, moves or deletes anything: it only changes what the next start uses.
 import { chmodSync, lstatSync, mkdirSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { isUserHomePath } from '../../account/login-memory.ts'
-import { examine, PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
-import { listDesktopProfiles } from '../../profiles/catalog/discovery.ts'
+import { isUserHomePath } from '../account/login-memory.ts'
+import { examine, PRIVATE_DIRECTORY_MODE } from '../base/state-file.ts'
+import { listDesktopProfiles } from '../profiles/catalog/discovery.ts'
 import {
   type DesktopDataDirectoryStateV1,
   invalidState,

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
 import type { DesktopDialogPresentation } from '../../contracts/desktop-dialog.ts'
-import { onceReadyToShow } from '../windows/local-window.ts'
-import { revealApplication } from '../windows/reveal.ts'
+import { onceReadyToShow } from '../local-window.ts'
+import { revealApplication } from '../reveal.ts'
 import { desktopDialogPreferredHeight, desktopDialogSize } from './dialog-state.ts'
 
 /** How long a painted page may keep the user waiting for its size. */

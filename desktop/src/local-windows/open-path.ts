@@ -1,7 +1,7 @@
 import { access } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
 import { shell } from 'electron'
-import { errorMessage } from '../../contracts/errors.ts'
+import { errorMessage } from '../contracts/errors.ts'
 
 const LINUX_ANSWER_WAIT_MS = 500
 

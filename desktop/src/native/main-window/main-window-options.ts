@@ -8,11 +8,11 @@ import {
   DESKTOP_FRAME_MACOS_TRAFFIC_LIGHT_TOP,
   MACOS_TRAFFIC_LIGHT_X,
 } from '../../contracts/window-geometry.ts'
-import { SANDBOXED_PAGE } from './page-security.ts'
+import { WINDOW_BACKGROUND } from '../../contracts/window-materials.ts'
+import { SANDBOXED_PAGE } from '../../local-windows/page-security.ts'
 
 /** Persistent, so that the Web client's storage survives restarts, and shared with no other window. */
 export const DESKTOP_RENDERER_SESSION_PARTITION = 'persist:tovu-desktop-renderer'
-export const WINDOW_BACKGROUND = '#202124'
 export const TRANSPARENT_BACKGROUND = '#00000000'
 
 type WindowSpec = Pick<

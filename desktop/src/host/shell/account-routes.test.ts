@@ -4,21 +4,21 @@ import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { startModelGateway } from 'stand-in-services/model-gateway'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { clientPluginFiles } from '../../../stand-ins/framework/tovu-web-app/testing/web-host.ts'
-import { testErp } from '../../testing/erp.ts'
-import { temporaryFolder } from '../../testing/files.ts'
-import { bootTestHost, type TestHost } from '../../testing/host.ts'
-import { requireProgram } from '../../testing/programs.ts'
-import { DESKTOP_PAGE_MARKERS } from '../contracts/page-markers.ts'
-import { DESKTOP_PROVIDER_SYNC_PATH, DESKTOP_USER_SESSION_PATH } from '../contracts/routes.ts'
-import { recordDesktopDataDirectoryLocation } from '../launcher/data/data-directory.ts'
-import { readDesktopDataDirectoryState } from '../launcher/data/locator-file.ts'
+import { clientPluginFiles } from '../../../../stand-ins/framework/tovu-web-app/testing/web-host.ts'
+import { testErp } from '../../../testing/erp.ts'
+import { temporaryFolder } from '../../../testing/files.ts'
+import { bootTestHost, type TestHost } from '../../../testing/host.ts'
+import { requireProgram } from '../../../testing/programs.ts'
 import {
   desktopLoginMemoryStatePath,
   readDesktopLoginMemory,
   userHomeDirectoryPath,
   writeDesktopLoginMemory,
-} from './login-memory.ts'
+} from '../../account/login-memory.ts'
+import { DESKTOP_PAGE_MARKERS } from '../../contracts/page-markers.ts'
+import { DESKTOP_PROVIDER_SYNC_PATH, DESKTOP_USER_SESSION_PATH } from '../../contracts/routes.ts'
+import { recordDesktopDataDirectoryLocation } from '../../homes/data-directory.ts'
+import { readDesktopDataDirectoryState } from '../../homes/locator-file.ts'
 
 const SOON = { timeout: 30_000 }
 const FOREIGN = { origin: 'http://127.0.0.1:1' }

@@ -6,15 +6,10 @@ import {
   type DesktopDialogProgress,
   type DesktopDialogState,
 } from '../../contracts/desktop-dialog.ts'
-import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../windows/auxiliary-frame.ts'
-import {
-  createTitledLocalWindow,
-  dispatchPageEvent,
-  loadLocalPage,
-  onPageAnswer,
-} from '../windows/local-window.ts'
-import { WINDOW_BACKGROUND } from '../windows/main-window-options.ts'
-import { encodePageState } from '../windows/private-address.ts'
+import { WINDOW_BACKGROUND } from '../../contracts/window-materials.ts'
+import { auxiliaryFrameQuery, auxiliaryWindowChromeOptions } from '../auxiliary-frame.ts'
+import { createTitledLocalWindow, dispatchPageEvent, loadLocalPage, onPageAnswer } from '../local-window.ts'
+import { encodePageState } from '../private-address.ts'
 import {
   type DesktopDialogOptions,
   type DesktopDialogStatePatch,

@@ -8,9 +8,9 @@ import {
   readStateBytes,
   readStateFile,
   type StateFileRules,
-} from '../../base/state-file.ts'
-import { strictStateRules } from '../../base/strict-state-rules.ts'
-import { hasExactKeys, isWholeNumber } from '../../contracts/records.ts'
+} from '../base/state-file.ts'
+import { strictStateRules } from '../base/strict-state-rules.ts'
+import { hasExactKeys, isWholeNumber } from '../contracts/records.ts'
 import { boundedPath, DesktopDataDirectoryError } from './paths.ts'
 
 const MAX_STATE_BYTES = 65_536

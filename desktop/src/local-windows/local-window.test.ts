@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { startNativeShell } from '../../../testing/native-shell.ts'
+import { startNativeShell } from '../../testing/native-shell.ts'
 
 test('every local window appears where a hidden window is never ready to show', async (context) => {
   const { shell, main } = await startNativeShell(context, { XDG_SESSION_TYPE: 'wayland' })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { MAX_DESKTOP_DIALOG_STATE_LENGTH } from '../../contracts/desktop-dialog.ts'
-import { encodePageState } from '../windows/private-address.ts'
+import { encodePageState } from '../private-address.ts'
 import { initialDialogState, parseDesktopDialogResponse, repaintedDialogState } from './dialog-state.ts'
 
 const OPTIONS = { title: 'T', message: 'M', buttons: ['Continue', 'Cancel'] }

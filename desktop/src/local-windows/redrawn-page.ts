@@ -1,5 +1,5 @@
 import { setImmediate as nextTask } from 'node:timers/promises'
-import type { RecoveryNotice } from '../../contracts/recovery.ts'
+import type { RecoveryNotice } from '../contracts/recovery.ts'
 import { isAbortedLoad } from './aborted-load.ts'
 
 const MAX_ABORTED_LOADS = 3

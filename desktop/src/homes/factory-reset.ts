@@ -1,17 +1,14 @@
 // A reset destroys nothing: the home goes to the trash whole. Any doubt about the target stops it first.
 import { lstatSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { examine, PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
-import { desktopError } from '../../contracts/errors.ts'
-import { DESKTOP_PROFILE_NAME, isDesktopProfileName } from '../../profiles/catalog/profile-name.ts'
-import { clearDesktopProfileCheckpoint } from '../../profiles/checkpoints/store.ts'
-import {
-  clearDesktopProfilePluginState,
-  desktopPluginStatePath,
-} from '../../profiles/plugins/disabled-state.ts'
-import { selectDesktopMarketProvider } from '../../profiles/state/market.ts'
-import { clearDesktopProfilePreferences } from '../../profiles/state/preferences.ts'
-import { clearDesktopSetupWizardState } from '../../profiles/state/setup-marker.ts'
+import { examine, PRIVATE_DIRECTORY_MODE } from '../base/state-file.ts'
+import { desktopError } from '../contracts/errors.ts'
+import { DESKTOP_PROFILE_NAME, isDesktopProfileName } from '../profiles/catalog/profile-name.ts'
+import { clearDesktopProfileCheckpoint } from '../profiles/checkpoints/store.ts'
+import { clearDesktopProfilePluginState, desktopPluginStatePath } from '../profiles/plugins/disabled-state.ts'
+import { selectDesktopMarketProvider } from '../profiles/state/market.ts'
+import { clearDesktopProfilePreferences } from '../profiles/state/preferences.ts'
+import { clearDesktopSetupWizardState } from '../profiles/state/setup-marker.ts'
 import { boundedPath, containsPath, isFilesystemRoot } from './paths.ts'
 
 export interface DesktopFactoryResetOptions {

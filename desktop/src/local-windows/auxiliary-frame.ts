@@ -1,8 +1,5 @@
 import type { BrowserWindowConstructorOptions } from 'electron'
-import {
-  DESKTOP_FRAME_HEIGHT,
-  DESKTOP_FRAME_MACOS_TRAFFIC_LIGHT_TOP,
-} from '../../contracts/window-geometry.ts'
+import { DESKTOP_FRAME_HEIGHT, DESKTOP_FRAME_MACOS_TRAFFIC_LIGHT_TOP } from '../contracts/window-geometry.ts'
 
 /** Whether the page must draw a frame strip under the system's window controls. */
 export function auxiliaryWindowHasCustomFrame(

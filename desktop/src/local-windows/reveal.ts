@@ -1,5 +1,5 @@
 import { app, type BrowserWindow } from 'electron'
-import { listen } from '../listen.ts'
+import { listen } from './listen.ts'
 
 /** macOS also announces activation while the window is in front; revealing then would steal the focus. */
 export function applicationNeedsReveal(window: BrowserWindow, platform: string = process.platform): boolean {

@@ -1,11 +1,11 @@
 // The questions and failure reports of a running start.
 import type { MessageBoxOptions } from 'electron'
-import type { LogError } from '../../base/error-log.ts'
-import { errorMessage } from '../../contracts/errors.ts'
-import type { DesktopLocale } from '../../contracts/locale.ts'
-import type { RendererBootReport } from '../../contracts/runtime.ts'
-import type { DesktopRestartConfirmationCopy } from '../texts/confirmation-texts.ts'
-import { desktopNativeCopy } from '../texts/dialog-texts.ts'
+import type { LogError } from '../base/error-log.ts'
+import { errorMessage } from '../contracts/errors.ts'
+import type { DesktopLocale } from '../contracts/locale.ts'
+import type { RendererBootReport } from '../contracts/runtime.ts'
+import type { DesktopRestartConfirmationCopy } from './texts/confirmation-texts.ts'
+import { desktopNativeCopy } from './texts/dialog-texts.ts'
 
 /** How the runtime's parts reach the user and the log. */
 export interface RuntimeSurface {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../contracts/records.ts'
+import { isRecord } from '../contracts/records.ts'
 
 /** Chromium's number for a load that another navigation replaced. */
 export const LOAD_ABORTED = -3

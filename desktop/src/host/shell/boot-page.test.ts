@@ -1,9 +1,9 @@
 import { text } from 'node:stream/consumers'
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { bootTestHost } from '../../testing/host.ts'
-import { recordingServer } from '../../testing/native-shell.ts'
-import { requireProgram } from '../../testing/programs.ts'
+import { bootTestHost } from '../../../testing/host.ts'
+import { recordingServer } from '../../../testing/native-shell.ts'
+import { requireProgram } from '../../../testing/programs.ts'
 import { DESKTOP_BOOT_RECOVERY_SCRIPT } from './boot-page.ts'
 
 test('is part of the boot page that the Host serves', async () => {

@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../../testing/files.ts'
+import { temporaryFolder } from '../../testing/files.ts'
 import {
   acquireDesktopDataOperationLock,
   assertDesktopDataOperationLockOwner,

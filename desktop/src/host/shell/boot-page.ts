@@ -1,8 +1,8 @@
 // When client plugins fail to load, the framework's boot page shows a report with no way forward. These two
 // rows add one. The page's language is unknown at that point, so the texts carry both.
 import type { IndexInjection } from '@tarnel-ai/tovu-host-webserver'
-import { DESKTOP_PRODUCT_NAME } from '../base/identity.ts'
-import { DESKTOP_RECOVERY_RESTART_PATH } from '../contracts/routes.ts'
+import { DESKTOP_PRODUCT_NAME } from '../../base/identity.ts'
+import { DESKTOP_RECOVERY_RESTART_PATH } from '../../contracts/routes.ts'
 
 const MARK = 'data-tovu-desktop-recovery'
 const PANEL = `[${MARK}]`
