@@ -1,4 +1,5 @@
-// Who may import what is held by the linter, the compiler and the build. Each is shown a breach here.
+// Who may import what is held by the folders' order, the linter, the compiler and the build.
+// Each is shown a breach here.
 import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { expect, test } from 'vitest'
@@ -6,11 +7,12 @@ import { bundle, isPackageImport, withoutElectron } from '../desktop/scripts/bui
 import { toolEntry } from '../desktop/scripts/command.ts'
 import { temporaryFolder } from '../desktop/testing/files.ts'
 import { runScript } from '../desktop/testing/run-script.ts'
+import { folderOrderBreaches } from './folder-order.ts'
 import { sourceFiles, WORKSPACE_ROOT } from './workspace.ts'
 
 const SOURCES = join(WORKSPACE_ROOT, 'desktop', 'src')
 
-/** Taken from the disk, so that a new subsystem cannot be forgotten in the linter's lists. */
+/** Taken from the disk, so that a new subsystem cannot be forgotten. */
 const SUBSYSTEMS = readdirSync(SOURCES, { withFileTypes: true })
   .filter(
     (entry) => entry.isDirectory() && !['base', 'contracts', 'client', 'native-ui'].includes(entry.name),
@@ -46,14 +48,14 @@ const IMPORTS: Record<string, { allowed: string[]; refused: string[] }> = {
     refused: ['../launcher/start/a.ts', ...PAGES, ...OUTSIDE],
   },
   'index.ts': { allowed: ['./host/a.ts'], refused: ['./launcher/start/a.ts', './client/a.ts'] },
-  'launcher/data/a.ts': { allowed: [], refused: ['../start/a.ts'] },
+  'launcher/lifetime/a.ts': { allowed: [], refused: ['../start/a.ts'] },
   'launcher/main.ts': { allowed: ['./start/a.ts', ...SUBSYSTEMS], refused: [...PAGES, ...OUTSIDE] },
   'client/b.ts': PAGE_LAYER,
   'native-ui/b.ts': PAGE_LAYER,
 }
 
 test.for(Object.entries(IMPORTS))(
-  'the linter keeps %s to its layer',
+  'the order and the linter keep %s to its layer',
   async ([path, { allowed, refused }]) => {
     const specifiers = [...allowed, ...refused]
     const cwd = temporaryFolder({
@@ -66,10 +68,34 @@ test.for(Object.entries(IMPORTS))(
       { cwd },
     )
     const reported = [...stdout.matchAll(/^::error .*noRestrictedImports.*?,line=(\d+)/gm)]
-    expect(reported.map(([, line]) => specifiers[Number(line) - 1]).sort()).toEqual(refused.toSorted())
+    const objected = new Set([
+      ...reported.map(([, line]) => specifiers[Number(line) - 1]),
+      ...folderOrderBreaches(join(cwd, 'desktop/src')).map(({ specifier }) => specifier),
+    ])
+    expect([...objected].sort()).toEqual(refused.toSorted())
     expect(status).toBe(1)
   },
 )
+
+test('the order refuses every kind of import against it, naming the file and both folders', () => {
+  const sources = temporaryFolder({
+    'host/fine.ts': `import { a } from '../profiles/a.ts'\nimport './b.ts'`,
+    'host/fine.test.ts': `import * as plugin from '../index.ts'`,
+    'host/deep/types.ts': `import type {} from '../../launcher/a.ts'`,
+    'homes/late.ts': `await import(\n  '../native/a.ts'\n)`,
+    'newcomer/a.ts': `export type A = import('../base/a.ts').A`,
+    'profiles/a.test.ts': `import '../recovery/a.ts'`,
+    'updates/entry.ts': `export * from '../index.ts'`,
+  })
+  const messages = folderOrderBreaches(sources).map(({ message }) => message.split(',')[0])
+  expect(messages.sort()).toEqual([
+    'homes/late.ts: homes/ may not import native/',
+    'host/deep/types.ts: host/ may not import launcher/',
+    'newcomer/a.ts: newcomer/ may not import base/',
+    'profiles/a.test.ts: profiles/ may not import recovery/',
+    'updates/entry.ts: updates/ may not import *.ts',
+  ])
+})
 
 // Together with the project's real sources, any of which could draw in the other world's declarations.
 test.for([
