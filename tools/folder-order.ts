@@ -1,6 +1,8 @@
 // The product's folders stand in one order, and each imports only those before it.
 import { readFileSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
+import { type ESTree, parseSync, Visitor } from 'rolldown/utils'
+import { DESKTOP_PACKAGE_NAME } from '../desktop/src/base/identity.ts'
 import { sourceFiles, WORKSPACE_ROOT } from './workspace.ts'
 
 /** Its table is the order, so that what a newcomer reads is what is checked. */
@@ -10,9 +12,8 @@ const FOLDER_ROW = /^\| `([\w-]+\/|\*\.ts)` +\|/gm
 /** How the table names the public entries, which lie in no folder. */
 const ENTRIES = '*.ts'
 const SHARED_WITH_PAGES = 'contracts/'
-
-/** Static, dynamic and type imports alike. */
-const RELATIVE_IMPORT = /\b(?:from|import)\s*\(?\s*['"](\.\.?\/[^'"]*)['"]/g
+/** Other packages, and whatever else lies outside the sources: the linter's business. */
+const OUTSIDE = '../'
 
 export interface OrderBreach {
   readonly specifier: string
@@ -26,17 +27,38 @@ export function folderOrderBreaches(sources: string): OrderBreach[] {
     const [first, ...rest] = relative(sources, path).split(sep)
     return rest.length > 0 ? `${first}/` : ENTRIES
   }
-  const scripts = sourceFiles(sources).filter((path) => /\.(tsx?|m?js)$/.test(path))
-  return scripts.flatMap((path) =>
-    [...readFileSync(path, 'utf8').matchAll(RELATIVE_IMPORT)].flatMap(([, specifier = '']) => {
-      const [from, to] = [folderOf(path), folderOf(join(dirname(path), specifier))]
-      // What lies outside the sources is the linter's business.
-      const reason =
-        to === '../' ? undefined : objection(order, from, to, /\.test\.|[/\\]fixtures[/\\]/.test(path))
-      if (!reason) return []
-      return { specifier, message: `${relative(sources, path)}: ${from} may not import ${to}, ${reason}` }
-    }),
-  )
+  const targetOf = (path: string, specifier: string) => {
+    if (specifier.split('/')[0] === DESKTOP_PACKAGE_NAME) return ENTRIES
+    return specifier.startsWith('.') ? folderOf(join(dirname(path), specifier)) : OUTSIDE
+  }
+  const scripts = sourceFiles(sources).filter((path) => /\.[cm]?[jt]sx?$/.test(path))
+  return scripts.flatMap((path) => {
+    const [file, from] = [relative(sources, path), folderOf(path)]
+    const isTest = /\.test\.|[/\\]fixtures[/\\]/.test(file)
+    return importsOf(path).flatMap((specifier) => {
+      const to = targetOf(path, specifier)
+      const reason = to === OUTSIDE ? undefined : objection(order, from, to, isTest)
+      return reason ? { specifier, message: `${file}: ${from} may not import ${to}, ${reason}` } : []
+    })
+  })
+}
+
+/** Static, dynamic and type imports alike. Parsed, since comments and strings can look like one, or hide one. */
+function importsOf(path: string): string[] {
+  const specifiers: string[] = []
+  const add = ({ source }: { source: ESTree.Expression | null }) => {
+    if (source?.type === 'Literal') specifiers.push(String(source.value))
+    if (source?.type === 'TemplateLiteral') specifiers.push(source.quasis[0]?.value.raw ?? '')
+  }
+  new Visitor({
+    ImportDeclaration: add,
+    ImportExpression: add,
+    ExportAllDeclaration: add,
+    ExportNamedDeclaration: add,
+    TSImportType: add,
+    TSExternalModuleReference: ({ expression }) => add({ source: expression }),
+  }).visit(parseSync(path, readFileSync(path, 'utf8')).program)
+  return specifiers
 }
 
 function readOrder(): string[] {

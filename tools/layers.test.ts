@@ -1,7 +1,7 @@
 // Who may import what is held by the folders' order, the linter, the compiler and the build.
 // Each is shown a breach here.
 import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import { expect, test } from 'vitest'
 import { bundle, isPackageImport, withoutElectron } from '../desktop/scripts/build/bundle.ts'
 import { toolEntry } from '../desktop/scripts/command.ts'
@@ -81,15 +81,20 @@ test('the order refuses every kind of import against it, naming the file and bot
   const sources = temporaryFolder({
     'host/fine.ts': `import { a } from '../profiles/a.ts'\nimport './b.ts'`,
     'host/fine.test.ts': `import * as plugin from '../index.ts'`,
+    'host/quoting.ts': `// Taken from '../launcher/a.ts'\nconst script = "import '../plugin/a.js'"`,
     'host/deep/types.ts': `import type {} from '../../launcher/a.ts'`,
-    'homes/late.ts': `await import(\n  '../native/a.ts'\n)`,
+    'homes/late.ts': `await import(\n  // Only when needed.\n  '../native/a.ts'\n)`,
+    'homes/own-name.mts': `export { a } from 'tovu-plugin-desktop/profile'`,
     'newcomer/a.ts': `export type A = import('../base/a.ts').A`,
     'profiles/a.test.ts': `import '../recovery/a.ts'`,
     'updates/entry.ts': `export * from '../index.ts'`,
   })
-  const messages = folderOrderBreaches(sources).map(({ message }) => message.split(',')[0])
+  const messages = folderOrderBreaches(sources).map(({ message }) =>
+    message.split(',')[0]?.replaceAll(sep, '/'),
+  )
   expect(messages.sort()).toEqual([
     'homes/late.ts: homes/ may not import native/',
+    'homes/own-name.mts: homes/ may not import *.ts',
     'host/deep/types.ts: host/ may not import launcher/',
     'newcomer/a.ts: newcomer/ may not import base/',
     'profiles/a.test.ts: profiles/ may not import recovery/',
