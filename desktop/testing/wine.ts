@@ -1,6 +1,6 @@
 // Runs our Windows-only code for real on Linux: the Windows build of Node, with the Windows build of koffi,
 // under Wine. Both are installed on first use, beside a Wine prefix, in the workspace's `.cache` folder.
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, symlinkSync } from 'node:fs'
 import { mkdir, mkdtemp, open, readFile, rm, writeFile } from 'node:fs/promises'
@@ -67,13 +67,25 @@ export function wineInUtf8(): NodeJS.ProcessEnv {
 /** Without Wine the test is skipped, except in CI, where it fails. */
 export async function requireWindows(context: Pick<TestContext, 'skip'>): Promise<Windows> {
   const wine = requireProgram('wine', context)
+  const [command, ...before] = withFixedAddresses(wine)
   const run: Windows['run'] = (program, args, options = {}) =>
-    capture(wine, [program, ...args], { ...options, env: { ...WINE_ENVIRONMENT, ...options.env } })
+    capture(command, [...before, program, ...args], {
+      ...options,
+      env: { ...WINE_ENVIRONMENT, ...options.env },
+    })
   const node: Windows['node'] = (args, options) => run(WINDOWS_NODE, args, options)
 
   await prepareOnce('packages', PACKAGES.join(' '), installPackages)
   await prepareOnce('prefix', 'win10', () => run('winecfg', ['/v', 'win10']))
   return { nodePath: windowsPath(WINDOWS_NODE), run, node, evaluate: (...call) => evaluate(node, ...call) }
+}
+
+/**
+ * Debian's Wine has no preloader. Now and then its randomly placed heap covers a page that Windows keeps at a
+ * fixed address, and the program ends with status 1 and no word. Some containers forbid the remedy.
+ */
+function withFixedAddresses(wine: string): [string, ...string[]] {
+  return spawnSync('setarch', ['-R', 'true']).status === 0 ? ['setarch', '-R', wine] : [wine]
 }
 
 /** Test files run in parallel processes: one does the step, the others wait. A step cut short is redone. */
