@@ -1,4 +1,5 @@
-import { readdirSync } from 'node:fs'
+import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { permissions, temporaryFolder, writeFiles } from '../../testing/files.ts'
 import { writeDesktopLoginMemory } from '../account/login-memory.ts'
@@ -20,9 +21,19 @@ test('gives each user an empty home of their own, and the locator follows whoeve
   expect(resolveDesktopDataDirectory(userData, '/unused', 'default')).toEqual(second)
 })
 
-test('does not enter a home whose profiles cannot be listed', async () => {
+test('enters no home whose profiles cannot be listed, and leaves their link as it is', async () => {
   const userData = temporaryFolder()
-  const identity = await writeDesktopLoginMemory(userData, { userKey: 'gamma' })
-  writeFiles(identity.homeDir, { profiles: 'a file' })
-  await expect(enterDesktopUserHome(userData, '/unused', 'default', identity)).rejects.toThrow('profiles')
+  const enter = async (userKey: string, occupy: (profiles: string) => void) => {
+    const identity = await writeDesktopLoginMemory(userData, { userKey })
+    mkdirSync(identity.homeDir, { recursive: true })
+    occupy(join(identity.homeDir, 'profiles'))
+    return enterDesktopUserHome(userData, '/unused', 'default', identity)
+  }
+  const disk = join(temporaryFolder(), 'disk')
+  await expect(enter('file', (path) => writeFileSync(path, ''))).rejects.toThrow('profiles')
+  await expect(enter('linked', (path) => symlinkSync(disk, path))).rejects.toThrow(
+    'profiles folder is unavailable',
+  )
+  mkdirSync(disk)
+  expect((await enter('linked', () => {})).homeDir).toContain('linked')
 })

@@ -1,5 +1,5 @@
 // Every signed-in identity has a Kelmar home of its own, which starts empty: nothing is taken from another.
-import { accessSync, constants, mkdirSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, readdirSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import {
@@ -10,7 +10,6 @@ import {
 import { examine, PRIVATE_DIRECTORY_MODE } from '../base/state-file.ts'
 import { attempt } from '../contracts/attempt.ts'
 import { desktopError } from '../contracts/errors.ts'
-import { profilesFolderEntries } from '../profiles/catalog/discovery.ts'
 import {
   assertHome,
   type DesktopDataDirectoryLocation,
@@ -22,7 +21,7 @@ import {
   selectDesktopDataDirectory,
 } from './data-directory.ts'
 import { readDesktopDataDirectoryState } from './locator-file.ts'
-import { isSamePath } from './paths.ts'
+import { assertRealDirectory, isSamePath } from './paths.ts'
 
 export interface DesktopUserHomeSelection {
   readonly homeDir: string
@@ -77,6 +76,14 @@ export async function recordDesktopUserHomeSelection(
   return (await selectDesktopDataDirectory(userDataDir, current, target, { createIfMissing: true })).location
 }
 
+/** The folder may link to a disk that is unplugged, and then not even the Recovery Assistant can do anything there. */
+function assertProfilesCanBeListed(homeDir: string): void {
+  const profiles = join(homeDir, 'profiles')
+  if (!examine(profiles)) return
+  assertRealDirectory(profiles, "the user's profiles folder", 'source-unavailable', statSync)
+  readdirSync(profiles)
+}
+
 /**
  * Chooses a signed-in start's home and makes the locator name it. After a sign-out recovery mode follows
  * the locator, so one left at an earlier user's home would roll back or reset the wrong person's data.
@@ -91,7 +98,7 @@ export async function enterDesktopUserHome(
   if (!selection.fromLoginMemory) return location
   assertHome(location.homeDir, "the user's Tovu home")
   accessSync(location.homeDir, constants.R_OK | constants.W_OK | constants.X_OK)
-  profilesFolderEntries(location.homeDir) // without these even the Recovery Assistant can do nothing there
+  assertProfilesCanBeListed(location.homeDir)
   const located = readableLocation(userDataDir)
   if (!located) return recordDesktopUserHomeSelection(userDataDir, location, identity.state.userKey)
   return located.homeDir === location.homeDir
