@@ -4,7 +4,7 @@ import { lstatSync, mkdirSync } from 'node:fs'
 import { dirname, extname, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
-import { type Document, isAlias, isMap, parseDocument } from 'yaml'
+import { type Document, isAlias, isMap, parseDocument, type Scalar, visit } from 'yaml'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
 import {
   examine,
@@ -117,6 +117,7 @@ function parseYaml(text: string): ParsedDocument {
 }
 
 function printYaml(document: Document, changes: SettingsChanges): string {
+  visit(document, { Scalar: (_key, node) => keepValue(node) })
   if (!isMap(document.contents)) {
     // The comments of an empty document hang on its null.
     const { commentBefore, comment } = document.contents ?? {}
@@ -132,7 +133,17 @@ function printYaml(document: Document, changes: SettingsChanges): string {
     unfoldIfEmpty(section)
     for (const [key, value] of Object.entries(leaves)) document.setIn([namespace, key], value)
   }
-  return document.toString({ lineWidth: 0 })
+  // Spread over several lines, a quoted text can lose blanks.
+  return document.toString({ lineWidth: 0, doubleQuotedMinMultiLineLength: Number.POSITIVE_INFINITY })
+}
+
+/** Picks a form in which the printer does not change the value. */
+function keepValue(node: Scalar): void {
+  // `1.` would become an integer.
+  if (typeof node.value === 'number') node.minFractionDigits ??= 1
+  // An empty text would become the comment beside it, and a folded one with indented lines gain or lose some.
+  if (node.type?.startsWith('BLOCK') && !node.value) node.type = 'QUOTE_DOUBLE'
+  if (node.type === 'BLOCK_FOLDED' && /^[ \t]/m.test(String(node.value))) node.type = 'BLOCK_LITERAL'
 }
 
 /** A settings reset leaves `{}`, which would otherwise grow into one long line. */

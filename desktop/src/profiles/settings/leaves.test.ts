@@ -16,6 +16,7 @@ import {
 import { mirrorDesktopProfilePreferences } from './mirror.ts'
 
 const DEFAULTS = defaultDesktopSetupWizardSettings('linux')
+const LONG = 'word '.repeat(30)
 const LAN = { ...DEFAULTS, windowsMaterial: 'mica', openBrowser: true, networkExposure: 'lan' } as const
 
 function document(content: string | Uint8Array, name = 'settings.yaml') {
@@ -35,7 +36,7 @@ describe('an update', () => {
 
   it('keeps comments, order and everything that is not its own', async () => {
     const before = (material: string) =>
-      `# mine\nother:\n  id: 12345678901234567890\n  note: ${'word '.repeat(30)}end\n` +
+      `# mine\nother:\n  id: 12345678901234567890\n  note: ${LONG}end\n` +
       `tovu-desktop:\n  # inside\n  port: 1\n  windowsMaterial: ${material} # after\n`
     const { path, text } = document(before('acrylic'))
     await update(path, LAN, 'linux')
@@ -48,6 +49,10 @@ describe('an update', () => {
     ['settings.yaml', '\uFEFF{}\n', {}],
     ['settings.yaml', 'shared: &it\n  port: 1\ntovu-desktop: *it\n', { shared: { port: 1 } }],
     ['settings.yaml', '%YAML 1.1\n---\nother: {a: yes}\n', { other: { a: true } }],
+    ['settings.yaml', 'other:\n  scale: 1.\n', { other: { scale: 1 } }],
+    ['settings.yaml', `other: "${LONG}\\n \\nb"\n`, { other: `${LONG}\n \nb` }],
+    ['settings.yaml', 'other: | # mine\n', { other: '' }],
+    ['settings.yaml', 'other: >\n  a:\n   - b \n   \n  c\n', { other: 'a:\n - b \n \nc\n' }],
     ['settings.JSON', '\uFEFF{"other":{"a":[1]}}', { other: { a: [1] } }],
   ])('extends %s holding %j', async (name, content, others) => {
     const { path, text } = document(content, name)
