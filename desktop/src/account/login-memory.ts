@@ -1,9 +1,10 @@
 // Who signed in last, and where each user's Kelmar home lies. Never a token or a password.
-import { rm, unlink } from 'node:fs/promises'
+import { unlink } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { isAbsolutePath } from '../base/absolute-path.ts'
+import { removeTree } from '../base/remove-tree.ts'
 import {
   ensurePrivateDirectory,
   examine,
@@ -92,7 +93,7 @@ export async function writeDesktopLoginMemory(
   const path = desktopLoginMemoryStatePath(userDataDir)
   ensurePrivateDirectory(dirname(path), () => invalid(`state directory is unsafe: ${dirname(path)}`))
   // A sign-in replaces whatever has this name. Of a link, only the link goes.
-  if (examine(path)?.isFile() === false) await rm(path, { recursive: true })
+  if (examine(path)?.isFile() === false) removeTree(path)
   await writeFileAtomic(path, `${JSON.stringify(memory.state, null, 2)}\n`, PRIVATE_WRITE)
   if (process.platform !== 'win32') setMode(path, PRIVATE_FILE_MODE)
   return memory

@@ -1,6 +1,7 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { removeTree } from '../base/remove-tree.ts'
 import { desktopError } from '../contracts/errors.ts'
 import { isRecord } from '../contracts/records.ts'
 
@@ -31,6 +32,6 @@ export async function withFixture(
     }
     await body(root)
   } finally {
-    rmSync(root, { recursive: true, force: true })
+    removeTree(root)
   }
 }

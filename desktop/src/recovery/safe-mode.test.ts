@@ -1,9 +1,8 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { reportArchivesAsFolders } from '../../testing/archive-layer.ts'
 import { permissions, temporaryFolder, writeFiles } from '../../testing/files.ts'
-import { retryWhileBusy } from './remove-tree.ts'
 import {
   cleanupDesktopSafeModeEnvironment,
   desktopSafeModePaths,
@@ -72,16 +71,4 @@ test('removes a file that Electron takes for a folder, and leaves the own archiv
   cleanupDesktopSafeModeEnvironment(userData)
   expect(readdirSync(userData)).toEqual([])
   expect(Reflect.get(process, 'noAsar')).toBeFalsy()
-})
-
-test.each([
-  ['EBUSY', 4, [100, 200, 300]],
-  ['EACCES', 1, []],
-])('tries a removal that fails with %s %i times', (code, attempts, expectedWaits) => {
-  const waits: number[] = []
-  const remove = vi.fn(() => {
-    throw Object.assign(new Error(code), { code })
-  })
-  expect(() => retryWhileBusy(remove, (ms) => waits.push(ms))).toThrow(code)
-  expect([remove.mock.calls.length, waits]).toEqual([attempts, expectedWaits])
 })

@@ -2,6 +2,7 @@
 // last, so an environment without a valid marker is incomplete or not ours.
 import { join, resolve } from 'node:path'
 import { assertAbsolutePath } from '../base/absolute-path.ts'
+import { removeTree, retryWhileBusy } from '../base/remove-tree.ts'
 import { createFile, ensurePrivateDirectory, examine, readStateFile } from '../base/state-file.ts'
 import { attempt } from '../contracts/attempt.ts'
 import { desktopError, desktopTypeError } from '../contracts/errors.ts'
@@ -9,7 +10,6 @@ import type { DesktopMarketProvider } from '../contracts/market.ts'
 import { notificationSettingsFrom } from '../contracts/notification-settings.ts'
 import { isRecord } from '../contracts/records.ts'
 import type { DesktopSetupWizardSettings } from '../profiles/settings/leaves.ts'
-import { removeTree, retryWhileBusy } from './remove-tree.ts'
 
 const MARKER_NAME = 'environment.json'
 const MAX_MARKER_BYTES = 4096

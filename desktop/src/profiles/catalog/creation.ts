@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync } from 'node:fs'
+import { mkdirSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import {
   initProfile,
@@ -7,6 +7,7 @@ import {
   writeProfileManifest,
 } from '@tarnel-ai/tovu-app-boot'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
+import { removeTree } from '../../base/remove-tree.ts'
 import { examine } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
@@ -38,7 +39,7 @@ export function createDesktopWebProfile(home: string, name: string): DesktopProf
     assertFree()
     renameSync(staging, dir)
   } catch (cause) {
-    attempt(() => rmSync(staging, { recursive: true, force: true }))
+    attempt(() => removeTree(staging))
     throw cause
   }
   return existingProfile(name, home)

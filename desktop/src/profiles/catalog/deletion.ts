@@ -1,7 +1,7 @@
-import { renameSync, rmSync } from 'node:fs'
+import { readdirSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { resolveProfileDir } from '@tarnel-ai/tovu-app-boot'
-import { withPlainFiles } from '../../base/application-archive.ts'
+import { removeTree } from '../../base/remove-tree.ts'
 import { examine } from '../../base/state-file.ts'
 import { attempt, succeeds } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
@@ -40,7 +40,9 @@ export async function deleteDesktopProfile(
     await options.clearDisabledState?.()
     await options.clearCheckpoint?.()
     if (!examine(staging)?.isDirectory()) throw desktopError('profile deletion staging entry is unsafe')
-    withPlainFiles(() => rmSync(staging, { recursive: true }))
+    // The manifest goes last: a profile without one could not be deleted again after a failure halfway.
+    for (const name of readdirSync(staging)) if (name !== 'package.json') removeTree(join(staging, name))
+    removeTree(staging)
   } catch (cause) {
     attempt(() => renameSync(staging, dir))
     throw cause

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { permissions, temporaryFolder, writeFiles } from '../../../testing/files.ts'
 import { WEB_BUNDLES, writeProfile } from '../../../testing/profiles.ts'
+import { runScript } from '../../../testing/run-script.ts'
 import { requireWindows, windowsPath } from '../../../testing/wine.ts'
 import {
   assertDesktopProfileName,
@@ -122,6 +123,9 @@ describe('creation', () => {
 })
 
 describe('deletion', () => {
+  const deleteOnWindows = (options: object, name: string) =>
+    runScript(join(import.meta.dirname, 'fixtures/delete-profile.js'), [JSON.stringify(options), name])
+
   test.each([
     ['running', 'current profile "running" cannot be deleted'],
     ['desktop', 'selected profile "desktop" cannot be deleted'],
@@ -136,6 +140,21 @@ describe('deletion', () => {
     expect(canDeleteDesktopProfile(deletion, name)).toBe(false)
     await expect(deleteDesktopProfile(deletion, name)).rejects.toThrow(message)
     expect(entries()).toHaveLength(5)
+  })
+
+  test('leaves a folder whole that the profile links to', async () => {
+    const { home, deletion, entries } = setUp(['work'])
+    const plugin = temporaryFolder({ 'package.json': '{}' })
+    symlinkSync(plugin, join(home, 'profiles/work/plugin'))
+    expect(await deleteOnWindows(deletion, 'work')).toMatchObject({ status: 0 })
+    expect([entries(), readdirSync(plugin)]).toEqual([[], ['package.json']])
+  })
+
+  test('can be tried again after a file in use has stopped it halfway', async () => {
+    const { home, deletion, entries } = setUp(['work'])
+    writeFiles(home, { 'profiles/work/report.in-use': '' })
+    expect((await deleteOnWindows(deletion, 'work')).stderr).toContain('file in use')
+    expect([entries(), canDeleteDesktopProfile(deletion, 'work')]).toEqual([['work'], true])
   })
 
   test('does not take another spelling for the running profile where the disk ignores case', async (context) => {

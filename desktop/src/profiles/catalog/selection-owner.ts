@@ -1,8 +1,9 @@
 // There is one selection file, but profiles lie in each home. So `owner` says which home the file speaks for,
 // and the other homes' files wait beside it. A file is only ever moved, and never while `owner` names another
 // home than its own: wherever a kill falls, each choice is found again by its home, and by no other.
-import { renameSync, rmSync } from 'node:fs'
+import { renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { removeTree } from '../../base/remove-tree.ts'
 import { examine, readStateFile, replaceFile } from '../../base/state-file.ts'
 import { profileKey as keyOf } from '../state/profile-key.ts'
 import { ensureSelectionFolder } from './selection.ts'
@@ -41,7 +42,7 @@ function waitingPath(statePath: string, key: string): string {
 
 /** No file can be renamed over a folder, so one in its place would fail everybody's start. */
 function withoutFolder(path: string): string {
-  if (examine(path)?.isDirectory()) rmSync(path, { recursive: true })
+  if (examine(path)?.isDirectory()) removeTree(path)
   return path
 }
 

@@ -1,7 +1,8 @@
 // One slot folder. It is always the old capture or the new one, whole, wherever the process dies.
 import { randomUUID } from 'node:crypto'
-import { readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { removeTree } from '../../base/remove-tree.ts'
 import { sha256 } from '../../base/sha256.ts'
 import { examine } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
@@ -80,7 +81,7 @@ export function publishSlot(
     writeJson(join(staging, MANIFEST), manifest)
     swapIn(staging, join(profileRoot, manifest.slotId))
   } catch (cause) {
-    rmSync(staging, { recursive: true, force: true })
+    removeTree(staging)
     throw cause
   }
 }
@@ -98,7 +99,7 @@ function swapIn(staging: string, folder: string): void {
   if (!old) return
   // Removed under the staging name, now free: half of an `.old-` folder could one day be taken for the slot.
   renameSync(old, staging)
-  rmSync(staging, { recursive: true, force: true })
+  removeTree(staging)
 }
 
 /** A crash between the two renames of a swap leaves the slot only under its `.old-` name. */

@@ -1,10 +1,11 @@
 // Three rotating copies of the configuration with which a profile last started healthily. A damaged slot
 // fails every operation and is never rotated past: clearing the profile's checkpoints is the way out.
 import { randomUUID } from 'node:crypto'
-import { rmSync, unlinkSync } from 'node:fs'
+import { unlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
 import { DESKTOP_PACKAGE_NAME, DESKTOP_RELEASE_CHANNEL } from '../../base/identity.ts'
+import { removeTree } from '../../base/remove-tree.ts'
 import { examine } from '../../base/state-file.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { isWholeNumber } from '../../contracts/records.ts'
@@ -291,7 +292,7 @@ export function clearDesktopProfileCheckpoint(userDataDir: string, profileDir: s
   const stats = examine(folder)
   if (!stats) return
   if (!stats.isDirectory()) throw desktopError('profile checkpoint directory has unsafe type')
-  rmSync(folder, { recursive: true })
+  removeTree(folder)
 }
 
 /** The first empty slot, else the oldest; a tie goes to the lower slot. */

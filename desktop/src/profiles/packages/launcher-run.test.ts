@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -20,6 +20,17 @@ const POLICY = '--config.minimumReleaseAge=0'
 function scripted(script: string) {
   const runtime = packageRuntime({ 'bootstrap.mjs': script })
   return { ...runtime, pnpmBinPath: runtime.tovuBootstrapPath, packageName: '@scope/plugin' }
+}
+
+function runPnpm(
+  { pnpmBinPath, profileDir }: ReturnType<typeof packageRuntime>,
+  args: readonly string[],
+  env?: NodeJS.ProcessEnv,
+) {
+  return promisify(execFile)(process.execPath, [pnpmBinPath, ...args], {
+    cwd: profileDir,
+    env: { ...process.env, CI: 'true', ...env },
+  })
 }
 
 it('installs a plugin, rebuilds it from the frozen lockfile and removes it, with the real pnpm', async () => {
@@ -47,6 +58,24 @@ it('installs a plugin, rebuilds it from the frozen lockfile and removes it, with
     expect(readFileSync(inProfile(name), 'utf8')).not.toContain('plugin')
 })
 
+it('leaves a linked plugin whole when another takes its place', async () => {
+  const runtime = packageRuntime({
+    'mine/package.json': '{"name":"plugin"}',
+    'mine/node_modules/tool/package.json': '{}',
+    'published/package.json': '{"name":"plugin","version":"2.0.0"}',
+    'profiles/work/pnpm-workspace.yaml': 'nodeLinker: hoisted\n',
+  })
+  const rule = import.meta.resolve('../../../testing/fixtures/remove-through-links.js')
+  for (const source of ['link:../../mine', 'file:../../published'])
+    await runPnpm(runtime, ['add', source], { NODE_OPTIONS: `--import=${rule}` })
+  const installed = join(runtime.profileDir, 'node_modules/plugin')
+  expect(readFileSync(join(installed, 'package.json'), 'utf8')).toContain('2.0.0')
+  expect([installed, join(runtime.homeDir, 'mine')].map((folder) => readdirSync(folder))).toEqual([
+    ['package.json'],
+    ['node_modules', 'package.json'],
+  ])
+})
+
 describe('the release-age policy', () => {
   it.each(['0', 'invalid'])(
     'with the value %s lets pnpm take a version published in the future',
@@ -70,10 +99,7 @@ describe('the release-age policy', () => {
         `--registry=http://127.0.0.1:${port}/`,
         '--lockfile-only',
       ]
-      await promisify(execFile)(process.execPath, [runtime.pnpmBinPath, 'install', ...args], {
-        cwd: runtime.profileDir,
-        env: { ...process.env, CI: 'true' },
-      })
+      await runPnpm(runtime, ['install', ...args])
       expect(readFileSync(join(runtime.profileDir, 'pnpm-lock.yaml'), 'utf8')).toContain('fresh@1.0.0')
     },
   )

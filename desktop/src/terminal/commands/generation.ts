@@ -1,9 +1,10 @@
 // A set of generated commands is published once, in a folder named after its content, and never changed or
 // removed: a child may outlive the start that published it, and Windows cannot delete a file in use.
 import { randomUUID } from 'node:crypto'
-import { lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
+import { removeTree } from '../../base/remove-tree.ts'
 import { sha256 } from '../../base/sha256.ts'
 import {
   createFile,
@@ -133,7 +134,7 @@ function publish(generations: string, plan: RuntimeGenerationPlan): string {
 
 function discard(staging: string): void {
   try {
-    rmSync(staging, { recursive: true, force: true })
+    removeTree(staging)
   } catch (cause) {
     const code = errorCode(cause)
     const leftover = `${JSON.stringify(staging)}${code ? ` (${code})` : ''}`

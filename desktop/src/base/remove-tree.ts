@@ -1,25 +1,30 @@
-import { readdirSync, rmdirSync, unlinkSync } from 'node:fs'
-import { join } from 'node:path'
-import { withPlainFiles } from '../base/application-archive.ts'
-import { examine } from '../base/state-file.ts'
+import { lstatSync, readdirSync, rmdirSync, unlinkSync } from 'node:fs'
+import { sep, toNamespacedPath } from 'node:path'
 import { errorCode } from '../contracts/errors.ts'
 import { isOneOf } from '../contracts/records.ts'
+import { withPlainFiles } from './application-archive.ts'
 
 /** What a virus scanner, or a process that is still ending, causes for a moment. */
 const PASSING_FAILURES = ['EBUSY', 'EMFILE', 'ENFILE', 'ENOTEMPTY', 'EPERM']
 const RETRY_WAITS_MS = [100, 200, 300]
 
-/** Walks by hand: a home holds junctions into the installation, which a recursive removal might follow. */
+const SEPARATOR = Buffer.from(sep)
+
+/**
+ * Removes whatever is there, and of a link only the link. On Windows, Electron's recursive `rmSync` would empty
+ * what a junction leads to: the installation, or a user's own folder that holds a plugin.
+ */
 export function removeTree(path: string): void {
-  withPlainFiles(() => removeEntry(path))
+  // As bytes, since on Linux a name need not be text.
+  withPlainFiles(() => removeEntry(Buffer.from(toNamespacedPath(path))))
 }
 
-function removeEntry(path: string): void {
-  const entry = examine(path)
+function removeEntry(path: Buffer): void {
+  const entry = lstatSync(path, { throwIfNoEntry: false })
   if (!entry) return
   try {
     if (entry.isDirectory()) {
-      for (const name of readdirSync(path)) removeEntry(join(path, name))
+      for (const name of readdirSync(path, 'buffer')) removeEntry(Buffer.concat([path, SEPARATOR, name]))
       rmdirSync(path)
     } else unlinkSync(path)
   } catch (cause) {
