@@ -1,4 +1,4 @@
-import { readdirSync, renameSync } from 'node:fs'
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { resolveProfileDir } from '@tarnel-ai/tovu-app-boot'
 import { removeTree } from '../../base/remove-tree.ts'
@@ -34,16 +34,17 @@ export async function deleteDesktopProfile(
   if (!examine(dirname(dir))?.isDirectory())
     throw desktopError('profile directory parent is not a real directory')
 
+  const manifest = attempt(() => readFileSync(join(dir, 'package.json'))) ?? ''
   const staging = join(dirname(dir), stagingEntryName(name, 'deleting'))
   renameSync(dir, staging)
   try {
     await options.clearDisabledState?.()
     await options.clearCheckpoint?.()
     if (!examine(staging)?.isDirectory()) throw desktopError('profile deletion staging entry is unsafe')
-    // The manifest goes last: a profile without one could not be deleted again after a failure halfway.
-    for (const name of readdirSync(staging)) if (name !== 'package.json') removeTree(join(staging, name))
     removeTree(staging)
   } catch (cause) {
+    // A removal that stopped halfway may have taken it, and without it the profile could not be deleted again.
+    attempt(() => writeFileSync(join(staging, 'package.json'), manifest, { flag: 'wx' }))
     attempt(() => renameSync(staging, dir))
     throw cause
   }
