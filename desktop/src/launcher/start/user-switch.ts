@@ -12,11 +12,14 @@ export function bindUserSwitch(
   window: BrowserWindow,
   reenter: (reentry: StartReentry) => Promise<void>,
 ): void {
+  let covered = Promise.resolve()
   const machine: ShellSessionMachine<BrowserWindow> = new ShellSessionMachine({
     window,
     logger: start.logger,
     cancelBootMonitoring: () => start.runtime.cancelRendererBootForSwitch(),
-    drain: () => start.generation.release(),
+    // A page that asks not to be left is asked again by a load that begins while its cover is still arriving. The
+    // cover then takes the question away unanswered, and that load with it.
+    drain: () => start.generation.release().finally(() => covered),
     async boot(session) {
       if (start.exit.shuttingDown) return
       start.exit.retire()
@@ -24,7 +27,7 @@ export function bindUserSwitch(
     },
     showTransition() {
       const query = shellDocumentQuery(DESKTOP_PRODUCT_NAME, undefined, 'zh')
-      window.loadFile(TRANSITION_DOCUMENT, { query }).catch(() => {}) // the next page replaces whatever is shown
+      covered = window.loadFile(TRANSITION_DOCUMENT, { query }).catch(() => {}) // the next page replaces whatever is shown
     },
     showLogin: () => void signInNextUser().catch(handleFatalLauncherFailure),
   })
