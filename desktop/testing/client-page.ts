@@ -5,6 +5,7 @@ import { chromium, type Page } from 'playwright-core'
 import { expect, onTestFinished, type TestContext } from 'vitest'
 import type {} from '../src/client/index.ts'
 import { DESKTOP_PAGE_MARKERS } from '../src/contracts/page-markers.ts'
+import { clientPluginFiles } from './client-plugin.ts'
 import { bootTestHost, type TestHostOptions } from './host.ts'
 import { requireProgram } from './programs.ts'
 
@@ -15,20 +16,10 @@ declare global {
   }
 }
 
-const NEIGHBOUR = 'profiles/desktop/node_modules/neighbour'
+const NEIGHBOUR = "{ inject: ['slots'], apply(ctx) { window.neighbour = ctx } }"
 const NEIGHBOUR_FILES = {
   'korvel.patch.yml': '- insert: [{ id: neighbour, name: neighbour }]',
-  [`${NEIGHBOUR}/package.json`]: JSON.stringify({
-    name: 'neighbour',
-    type: 'module',
-    exports: { '.': './index.js', './client': './client.js', './package.json': './package.json' },
-    tovu: { client: { platform: 'web' } },
-  }),
-  [`${NEIGHBOUR}/index.js`]: 'export function apply() {}',
-  [`${NEIGHBOUR}/client.js`]: `__ModuleLoader__.load({
-    id: 'neighbour',
-    factory: () => ({ inject: ['slots'], apply(ctx) { window.neighbour = ctx } }),
-  })`,
+  ...clientPluginFiles('neighbour', NEIGHBOUR, 'profiles/desktop/node_modules'),
 }
 
 export const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 30_000 })

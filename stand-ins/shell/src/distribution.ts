@@ -1,6 +1,6 @@
 // Lays the stand-in out as a Linux distribution of Electron, for a packager to copy: distribution.ts <folder>
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 
 const ROOT = resolve(import.meta.dirname, '..')
@@ -16,9 +16,15 @@ export function writeDistribution(folder: string): void {
   for (const name of ['package.json', 'src']) {
     cpSync(join(ROOT, name), join(folder, 'stand-in', name), { recursive: true })
   }
-  symlinkSync(process.execPath, join(folder, 'stand-in', 'node'))
+  link(process.execPath, join(folder, 'stand-in', 'node'))
   // Addons run in this Node, so they are built against its headers and not Electron's.
-  symlinkSync(nodeHeaders(), join(folder, 'include'))
+  link(nodeHeaders(), join(folder, 'include'))
+}
+
+/** The folder may hold an earlier distribution. */
+function link(target: string, path: string): void {
+  rmSync(path, { force: true })
+  symlinkSync(target, path)
 }
 
 /** The workspace's Node keeps only its executable, so the rest of its package is installed on first use. */

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { startModelGateway } from 'stand-in-services/model-gateway'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { clientPluginFiles } from '../../../../stand-ins/framework/tovu-web-app/testing/web-host.ts'
+import { clientPluginFiles } from '../../../testing/client-plugin.ts'
 import { testErp } from '../../../testing/erp.ts'
 import { temporaryFolder } from '../../../testing/files.ts'
 import { bootTestHost, type TestHost } from '../../../testing/host.ts'
@@ -188,13 +188,12 @@ test("the market gets the user's providers, a turn on them reaches the audit, an
   const gateway = await startModelGateway()
   onTestFinished(() => gateway.close())
   const erp = await testErp({ gateway })
-  const plugin = Object.entries(clientPluginFiles('surroundings', MARKET_SURROUNDINGS))
   // Like a remembered user's Host, this one has no token until the market hands it over.
   const host = await aliceHost({
     environment: { DESKTOP_OFFICIAL_API_BASE_URL: erp.root },
     files: {
       'korvel.patch.yml': '[{ insert: [{ id: surroundings, name: surroundings }] }]',
-      ...Object.fromEntries(plugin.map(([path, content]) => [`profiles/desktop/${path}`, content])),
+      ...clientPluginFiles('surroundings', MARKET_SURROUNDINGS, 'profiles/desktop/node_modules'),
     },
   })
   const browser = await chromium.launch({ executablePath: requireProgram('chromium', context) })

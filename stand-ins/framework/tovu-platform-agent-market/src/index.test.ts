@@ -3,13 +3,9 @@ import type {} from '@tarnel-ai/tovu-credentials'
 import { startLocalService } from 'stand-in-services/local-service'
 import { officialUserToken } from 'tovu-platform-agent-market/host/official-credentials'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { clientPluginFiles } from '../../../../desktop/testing/client-plugin.ts'
 import { temporaryFolder } from '../../../../desktop/testing/files.ts'
-import {
-  bootWebHost,
-  clientPluginFiles,
-  openPage,
-  webClientUrl,
-} from '../../tovu-web-app/testing/web-host.ts'
+import { bootWebHost, openPage, webClientUrl } from '../../tovu-web-app/testing/web-host.ts'
 
 /** The least of a desktop window: it shows the sign-in form over the page, and leaves the provider in reach. */
 const DESKTOP = `{ apply(ctx) {

@@ -6,8 +6,9 @@ import { credentialRef } from '@tarnel-ai/tovu-credentials'
 import { defineTool } from '@tarnel-ai/tovu-tools'
 import { startModelGateway } from 'stand-in-services/model-gateway'
 import { expect, onTestFinished, test } from 'vitest'
+import { clientPluginFiles } from '../../../../desktop/testing/client-plugin.ts'
 import { temporaryFolder } from '../../../../desktop/testing/files.ts'
-import { bootWebHost, clientPluginFiles, openPage, webClientUrl } from '../testing/web-host.ts'
+import { bootWebHost, openPage, webClientUrl } from '../testing/web-host.ts'
 
 const PICTURE = new URL('../../../../desktop/build/tray-icon-blue.png', import.meta.url)
 

@@ -34,18 +34,3 @@ export async function openPage(context: TestContext): Promise<Page> {
 export function webClientUrl(ctx: Context): string {
   return ctx.connection.authenticatedUrl(`http://127.0.0.1:${ctx.webServer.port}`)
 }
-
-/** The files, below a home, of a plugin whose page half is the given record. */
-export function clientPluginFiles(name: string, plugin: string): Record<string, string> {
-  const exports = { '.': './index.js', './client': './client.js', './package.json': './package.json' }
-  return {
-    [`node_modules/${name}/package.json`]: JSON.stringify({
-      name,
-      type: 'module',
-      exports,
-      tovu: { client: { platform: 'web' } },
-    }),
-    [`node_modules/${name}/index.js`]: 'export function apply() {}',
-    [`node_modules/${name}/client.js`]: `__ModuleLoader__.load({ id: '${name}', factory: (require) => (${plugin}) })`,
-  }
-}
