@@ -83,7 +83,7 @@ export async function runMainLoginSurface(
     if (window.isDestroyed()) return
     window.loadFile(LOGIN_DOCUMENT, { query }).catch((cause: unknown) => {
       if (window.isDestroyed() || webContents.isDestroyed()) outcome.resolve(undefined)
-      // An abort is the closing of the window, or the end of the transition page's load that this one cut short.
+      // An abort is the closing of the window, or a navigation of the last user's page, which is overruled below.
       else if (!isAbortedLoad(cause)) outcome.reject(cause)
     })
   }

@@ -3,7 +3,6 @@
 //   the profile's own patch, then the machine-wide patch
 //   the Ferrow bridge, if it was asked for and is sound
 //   the launcher's projections
-import { writeFileSync } from 'node:fs'
 import { isIPv4 } from 'node:net'
 import { join } from 'node:path'
 import type { Patch } from '@tarnel-ai/korvel-plugin-loader'
@@ -17,6 +16,7 @@ import { resolveTovuHome } from '@tarnel-ai/tovu-home-paths'
 import { resolveSpec } from '@tarnel-ai/tovu-settings-file'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
 import { packagePath } from '../../base/package-paths.ts'
+import { replaceFile } from '../../base/state-file.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { WEB_APP_BUNDLE } from '../catalog/bundles.ts'
 import { DESKTOP_PROFILE_NAME } from '../catalog/profile-name.ts'
@@ -58,7 +58,7 @@ export function prepareDesktopProfile(
   const frRequested = hooks.frEnabled === true
   const { profile, frFailure } = loadRecoveryFilteredProfile(profileName, dir, disabled, frRequested)
   const rootConfig = join(dir, DESKTOP_PROFILE_ROOT)
-  writeFileSync(rootConfig, '[]\n')
+  replaceFile(rootConfig, '[]\n')
 
   const bareModuleBaseUrl = profileManifestUrl(dir)
   const bundles = bundlePatches(activeDesktopProfileLayers(profile, disabled))

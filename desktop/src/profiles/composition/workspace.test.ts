@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { linkSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../testing/files.ts'
@@ -25,6 +25,13 @@ test.each([
   const dir = temporaryFolder(files)
   expect([1, 2].map(() => reconcileProfileWorkspace(dir))).toEqual([true, false])
   expect(readFileSync(join(dir, WORKSPACE), 'utf8')).toBe(expected)
+})
+
+test('corrects the workspace in one step, so that an application killed meanwhile can start again', () => {
+  const dir = temporaryFolder({ [WORKSPACE]: 'custom: 1\n' })
+  linkSync(join(dir, WORKSPACE), join(dir, 'seen before'))
+  reconcileProfileWorkspace(dir)
+  expect(readFileSync(join(dir, 'seen before'), 'utf8')).toBe('custom: 1\n')
 })
 
 test.each([

@@ -1,11 +1,12 @@
 // Plugin installs and the resolve hook rely on one layout of a profile's packages: hoisted, and without
 // peers installed automatically, which would put a second copy of the framework into the profile.
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { readProfileManifest } from '@tarnel-ai/tovu-app-boot'
 import { type Document, isMap } from 'yaml'
 import { INSTALLED_PACKAGES_FOLDER } from '../../base/application-archive.ts'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
+import { replaceFile } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
@@ -19,7 +20,8 @@ const OLDEST_COMPATIBLE_PNPM = 10
 export function reconcileProfileWorkspace(profileDir: string): boolean {
   const path = join(profileDir, WORKSPACE_FILE)
   if (!existsSync(path)) {
-    writeFileSync(path, FRESH_WORKSPACE)
+    statSync(profileDir) // fails for a missing profile, which is not created here
+    replaceFile(path, FRESH_WORKSPACE)
     return true
   }
   const document = readPnpmDocument(path)
@@ -30,7 +32,7 @@ export function reconcileProfileWorkspace(profileDir: string): boolean {
   })
   if (corrections.length === 0) return false
   for (const [key, value] of corrections) document.set(key, value)
-  writeFileSync(path, document.toString())
+  replaceFile(path, document.toString())
   return true
 }
 
