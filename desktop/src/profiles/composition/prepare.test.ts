@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { evaluate, isExpression } from '@tarnel-ai/korvel-plugin-loader'
@@ -48,7 +48,9 @@ describe('an empty home', () => {
       requiresDependencyMigration: false,
     })
     expect(readFileSync(prepared.rootConfig, 'utf8')).toBe('[]\n')
+    const { ino } = statSync(prepared.rootConfig)
     expect(JSON.parse(JSON.stringify(prepared))).toStrictEqual(prepareDesktopProfile('', home, 'darwin'))
+    expect(statSync(prepared.rootConfig).ino, 'needs no space on a full disk').toBe(ino)
   })
 
   const EVERYWHERE = ['session-telemetry-otel', 'llm-tarnel', 'ui-trajectory', 'webserver']

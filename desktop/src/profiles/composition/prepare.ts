@@ -3,6 +3,7 @@
 //   the profile's own patch, then the machine-wide patch
 //   the Ferrow bridge, if it was asked for and is sound
 //   the launcher's projections
+import { readFileSync } from 'node:fs'
 import { isIPv4 } from 'node:net'
 import { join } from 'node:path'
 import type { Patch } from '@tarnel-ai/korvel-plugin-loader'
@@ -17,6 +18,7 @@ import { resolveSpec } from '@tarnel-ai/tovu-settings-file'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
 import { packagePath } from '../../base/package-paths.ts'
 import { replaceFile } from '../../base/state-file.ts'
+import { attempt } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { WEB_APP_BUNDLE } from '../catalog/bundles.ts'
 import { DESKTOP_PROFILE_NAME } from '../catalog/profile-name.ts'
@@ -35,6 +37,7 @@ import { readDesktopStartupSettings } from './startup-settings.ts'
 import { profileRequiresDependencyMigration, reconcileProfileWorkspace } from './workspace.ts'
 
 export const DESKTOP_PROFILE_ROOT = 'korvel.yml'
+const EMPTY_ROOT = '[]\n'
 
 /** Reads everything afresh at each call. Any fault throws, except one of the bridge, which is reported. */
 export function prepareDesktopProfile(
@@ -58,7 +61,8 @@ export function prepareDesktopProfile(
   const frRequested = hooks.frEnabled === true
   const { profile, frFailure } = loadRecoveryFilteredProfile(profileName, dir, disabled, frRequested)
   const rootConfig = join(dir, DESKTOP_PROFILE_ROOT)
-  replaceFile(rootConfig, '[]\n')
+  // Only when needed, since a full disk has no room for it.
+  if (attempt(() => readFileSync(rootConfig, 'utf8')) !== EMPTY_ROOT) replaceFile(rootConfig, EMPTY_ROOT)
 
   const bareModuleBaseUrl = profileManifestUrl(dir)
   const bundles = bundlePatches(activeDesktopProfileLayers(profile, disabled))

@@ -1,4 +1,4 @@
-import { linkSync, readFileSync } from 'node:fs'
+import { chmodSync, linkSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../testing/files.ts'
@@ -29,9 +29,12 @@ test.each([
 
 test('corrects the workspace in one step, so that an application killed meanwhile can start again', () => {
   const dir = temporaryFolder({ [WORKSPACE]: 'custom: 1\n' })
-  linkSync(join(dir, WORKSPACE), join(dir, 'seen before'))
+  const [path, seenBefore] = [join(dir, WORKSPACE), join(dir, 'seen before')]
+  chmodSync(path, 0o640)
+  linkSync(path, seenBefore)
   reconcileProfileWorkspace(dir)
-  expect(readFileSync(join(dir, 'seen before'), 'utf8')).toBe('custom: 1\n')
+  expect(readFileSync(seenBefore, 'utf8')).toBe('custom: 1\n')
+  expect(statSync(path).mode & 0o777, 'another mode would count as a change in a rollback').toBe(0o640)
 })
 
 test.each([

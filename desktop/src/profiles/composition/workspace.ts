@@ -14,6 +14,8 @@ import { parseYamlDocument } from './yaml-document.ts'
 
 const WORKSPACE_FILE = 'pnpm-workspace.yaml'
 const FRESH_WORKSPACE = 'packages:\n  - .\n\nnodeLinker: hoisted\nautoInstallPeers: false\n'
+/** As the package manager makes it. Checkpoints compare the mode too. */
+const FRESH_WORKSPACE_MODE = 0o644
 const OLDEST_COMPATIBLE_PNPM = 10
 
 /** Brings the workspace document to that layout, keeping all else in it. Returns whether it had to write. */
@@ -21,7 +23,7 @@ export function reconcileProfileWorkspace(profileDir: string): boolean {
   const path = join(profileDir, WORKSPACE_FILE)
   if (!existsSync(path)) {
     statSync(profileDir) // fails for a missing profile, which is not created here
-    replaceFile(path, FRESH_WORKSPACE)
+    replaceFile(path, FRESH_WORKSPACE, { mode: FRESH_WORKSPACE_MODE })
     return true
   }
   const document = readPnpmDocument(path)
@@ -32,7 +34,7 @@ export function reconcileProfileWorkspace(profileDir: string): boolean {
   })
   if (corrections.length === 0) return false
   for (const [key, value] of corrections) document.set(key, value)
-  replaceFile(path, document.toString())
+  replaceFile(path, document.toString(), { mode: statSync(path).mode & 0o777 })
   return true
 }
 
