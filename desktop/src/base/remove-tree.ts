@@ -1,12 +1,8 @@
-import { lstatSync, readdirSync, rmdirSync, unlinkSync } from 'node:fs'
+import { lstatSync, readdirSync } from 'node:fs'
 import { sep, toNamespacedPath } from 'node:path'
 import { errorCode } from '../contracts/errors.ts'
-import { isOneOf } from '../contracts/records.ts'
 import { withPlainFiles } from './application-archive.ts'
-
-/** What a virus scanner, or a process that is still ending, causes for a moment. */
-const PASSING_FAILURES = ['EBUSY', 'EMFILE', 'ENFILE', 'ENOTEMPTY', 'EPERM']
-const RETRY_WAITS_MS = [100, 200, 300]
+import { retryWhileRefused, rmdirSync, unlinkSync } from './patient-files.ts'
 
 const SEPARATOR = Buffer.from(sep)
 
@@ -16,7 +12,9 @@ const SEPARATOR = Buffer.from(sep)
  */
 export function removeTree(path: string): void {
   // As bytes, since on Linux a name need not be text.
-  withPlainFiles(() => removeEntry(Buffer.from(toNamespacedPath(path))))
+  const entry = Buffer.from(toNamespacedPath(path))
+  // A process that is still ending may go on writing into the folder.
+  retryWhileRefused(() => withPlainFiles(() => removeEntry(entry)), ['ENOTEMPTY'])
 }
 
 function removeEntry(path: Buffer): void {
@@ -30,22 +28,4 @@ function removeEntry(path: Buffer): void {
   } catch (cause) {
     if (errorCode(cause) !== 'ENOENT') throw cause
   }
-}
-
-/** Blocks between attempts, since its callers run before the platform is ready and as the process exits. */
-export function retryWhileBusy(operation: () => void, wait: (ms: number) => void = block): void {
-  for (const ms of RETRY_WAITS_MS) {
-    try {
-      operation()
-      return
-    } catch (cause) {
-      if (!isOneOf(PASSING_FAILURES, errorCode(cause))) throw cause
-    }
-    wait(ms)
-  }
-  operation()
-}
-
-function block(ms: number): void {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
 }

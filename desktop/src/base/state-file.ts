@@ -10,14 +10,13 @@ import {
   fsyncSync,
   lstatSync,
   mkdirSync,
-  openSync,
   readSync,
-  renameSync,
   rmSync,
   type Stats,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { openSync, renameSync } from './patient-files.ts'
 
 export const PRIVATE_FILE_MODE = 0o600
 export const EXECUTABLE_FILE_MODE = 0o700

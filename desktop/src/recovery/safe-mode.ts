@@ -2,7 +2,7 @@
 // last, so an environment without a valid marker is incomplete or not ours.
 import { join, resolve } from 'node:path'
 import { assertAbsolutePath } from '../base/absolute-path.ts'
-import { removeTree, retryWhileBusy } from '../base/remove-tree.ts'
+import { removeTree } from '../base/remove-tree.ts'
 import { createFile, ensurePrivateDirectory, examine, readStateFile } from '../base/state-file.ts'
 import { attempt } from '../contracts/attempt.ts'
 import { desktopError, desktopTypeError } from '../contracts/errors.ts'
@@ -78,7 +78,7 @@ export function resetDesktopSafeModeEnvironment(
 export function cleanupDesktopSafeModeEnvironment(userDataDir: string): boolean {
   const { rootDir } = desktopSafeModePaths(userDataDir)
   if (!examine(rootDir)) return false
-  retryWhileBusy(() => removeTree(rootDir))
+  removeTree(rootDir)
   return true
 }
 

@@ -1,0 +1,14 @@
+import { expect, test, vi } from 'vitest'
+import { retryWhileRefused } from './patient-files.ts'
+
+test.each([
+  ['EBUSY', 36, 3050],
+  ['EACCES', 1, 0],
+])('tries an operation that fails with %s %i times, over %i ms', (code, attempts, patience) => {
+  let waited = 0
+  const operation = vi.fn(() => {
+    throw Object.assign(new Error(code), { code })
+  })
+  expect(() => retryWhileRefused(operation, undefined, (ms) => (waited += ms))).toThrow(code)
+  expect([operation.mock.calls.length, waited]).toEqual([attempts, patience])
+})
