@@ -1,10 +1,9 @@
 import { execFile } from 'node:child_process'
-import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
+import { packageRegistry } from '../../../testing/package-registry.ts'
 import { packageRuntime } from '../../../testing/package-runtime.ts'
 import { formatProfileMaterializationFailure, materializeProfile } from './materializer.ts'
 import {
@@ -81,26 +80,12 @@ describe('the release-age policy', () => {
     'with the value %s lets pnpm take a version published in the future',
     async (value) => {
       const runtime = packageRuntime({ 'profiles/work/package.json': '{"dependencies":{"fresh":"1.0.0"}}' })
-      const registry = createServer((request, response) => {
-        const dist = {
-          tarball: `http://${request.headers.host}/fresh/-/fresh-1.0.0.tgz`,
-          shasum: '0'.repeat(40),
-        }
-        const versions = { '1.0.0': { name: 'fresh', version: '1.0.0', dist } }
-        const time = { '1.0.0': '2999-01-01T00:00:00.000Z' }
-        response.end(JSON.stringify({ name: 'fresh', 'dist-tags': { latest: '1.0.0' }, versions, time }))
-      }).listen(0, '127.0.0.1')
-      onTestFinished(() => void registry.close())
-      await once(registry, 'listening')
-      const address = registry.address()
-      const port = typeof address === 'object' && address?.port
-      const args = [
-        `--config.minimumReleaseAge=${value}`,
-        `--registry=http://127.0.0.1:${port}/`,
-        '--lockfile-only',
-      ]
+      const { origin } = await packageRegistry([
+        { manifest: { name: 'fresh', version: '1.0.0' }, published: '2999-01-01T00:00:00.000Z' },
+      ])
+      const args = [`--config.minimumReleaseAge=${value}`, `--registry=${origin}`]
       await runPnpm(runtime, ['install', ...args])
-      expect(readFileSync(join(runtime.profileDir, 'pnpm-lock.yaml'), 'utf8')).toContain('fresh@1.0.0')
+      expect(existsSync(join(runtime.profileDir, 'node_modules/fresh/package.json'))).toBe(true)
     },
   )
 
