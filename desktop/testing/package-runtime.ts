@@ -1,5 +1,6 @@
 import { chmodSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { PNPM_POLICY } from '../src/profiles/packages/policy.ts'
 import { packagedDependencyPath } from '../src/profiles/resolution/packaged-runtime-path.ts'
 import { temporaryFolder } from './files.ts'
 
@@ -10,7 +11,7 @@ export function packageRuntime(files: Record<string, string> = {}) {
     'profiles/work/package.json': '{"tovu":{"profile":{"bundles":[]}}}',
     'cleaner.mjs': '',
     'bootstrap.mjs': `await (await import('${import.meta.resolve('@tarnel-ai/tovu/lib/bin.js')}')).runCli()`,
-    'bin/pnpm': `#!/bin/sh\nexec "$NODE" "${pnpmBinPath}" --config.minimumReleaseAge=0 "$@"\n`,
+    'bin/pnpm': `#!/bin/sh\nexec "$NODE" "${pnpmBinPath}" ${PNPM_POLICY.join(' ')} "$@"\n`,
     ...files,
   })
   chmodSync(join(homeDir, 'bin/pnpm'), 0o700)

@@ -52,7 +52,7 @@ describe('on POSIX', () => {
     const report = parseReport(run.stdout)
     expect(run.status).toBe(23)
     expect(report).toMatchObject({
-      args: ['--config.minimumReleaseAge=0', 'add', AWKWARD_NAME, ''],
+      args: ['--config.strictDepBuilds=false', '--config.minimumReleaseAge=0', 'add', AWKWARD_NAME, ''],
       execPath: runtime.nodeShimPath,
       env: { ...NATIVE_BUILD, NODE: runtime.nodeShimPath, PATH: `${runtime.nodeBinDir}:${environment.PATH}` },
     })
@@ -113,7 +113,10 @@ describe('under the Windows command processor', () => {
     const { options, run } = await windowsInstallation(context, name)
     const { pathDir, nodeBinDir } = installDesktopPnpmRuntime(options)
     const pnpm = await run(pathDir, 'pnpm', 'add', 'a b')
-    expect(pnpm).toMatchObject({ args: ['--config.minimumReleaseAge=0', 'add', 'a b'], env: NATIVE_BUILD })
+    expect(pnpm).toMatchObject({
+      args: ['--config.strictDepBuilds=false', '--config.minimumReleaseAge=0', 'add', 'a b'],
+      env: NATIVE_BUILD,
+    })
     expect(win32.normalize(pnpm.env.NODE ?? '')).toBe(windowsPath(join(nodeBinDir, 'node.cmd')))
     expect(win32.normalize(pnpm.env.PATH?.split(';')[0] ?? '')).toBe(windowsPath(nodeBinDir))
     expect(scriptModeVariables(pnpm.env)).toEqual(['DESKTOP_RUN_AS_SCRIPT', 'ELECTRON_RUN_AS_NODE'])

@@ -13,7 +13,8 @@ import {
 } from './plugin-removal.ts'
 import { withDesktopPnpmPolicy, withoutForwardedDesktopPnpmPolicy } from './policy.ts'
 
-const POLICY = '--config.minimumReleaseAge=0'
+const RELEASE_AGE = '--config.minimumReleaseAge=0'
+const POLICY = ['--config.strictDepBuilds=false', RELEASE_AGE]
 
 /** A runtime in which both the package manager and the framework's command are this script. */
 function scripted(script: string) {
@@ -35,21 +36,21 @@ function runPnpm(
 it('installs a plugin, rebuilds it from the frozen lockfile and removes it, with the real pnpm', async () => {
   const runtime = packageRuntime({
     'plugin/package.json':
-      '{"name":"plugin","version":"1.0.0","tovu":{"bundle":{"patch":"./korvel.patch.yml"}}}',
+      '{"name":"plugin","version":"1.0.0","tovu":{"bundle":{"patch":"./korvel.patch.yml"}},"scripts":{"install":"touch ran"}}',
     'profiles/work/package.json':
       '{"dependencies":{"plugin":"file:../../plugin"},"tovu":{"profile":{"bundles":["plugin"]}}}',
   })
   const inProfile = (name: string) => join(runtime.profileDir, name)
   const refusal = await materializeProfile(runtime).catch(formatProfileMaterializationFailure)
   expect(refusal).toContain(
-    `Command: pnpm ${POLICY} install --frozen-lockfile\n\nWorking directory: ${runtime.profileDir}`,
+    `Command: pnpm ${POLICY.join(' ')} install --frozen-lockfile\n\nWorking directory: ${runtime.profileDir}`,
   )
   expect(refusal).toContain('ERR_PNPM_NO_LOCKFILE')
 
   await materializeProfile({ ...runtime, updateLockfile: true })
   rmSync(inProfile('node_modules'), { recursive: true })
   await materializeProfile(runtime)
-  expect(existsSync(inProfile('node_modules/plugin/package.json'))).toBe(true)
+  expect(readdirSync(inProfile('node_modules/plugin')), 'its script was skipped').toEqual(['package.json'])
 
   await removeRecoveryPlugin({ ...runtime, packageName: 'plugin' })
   expect(existsSync(inProfile('node_modules/plugin'))).toBe(false)
@@ -90,9 +91,13 @@ describe('the release-age policy', () => {
   )
 
   it('reaches the package manager exactly once', () => {
-    expect(withDesktopPnpmPolicy(['add', POLICY])).toEqual(['add', POLICY])
-    expect(withoutForwardedDesktopPnpmPolicy(['plugin', 'add', POLICY, 'x'])).toEqual(['plugin', 'add', 'x'])
-    expect(withoutForwardedDesktopPnpmPolicy(['other', POLICY])).toEqual(['other', POLICY])
+    expect(withDesktopPnpmPolicy(['add', RELEASE_AGE])).toEqual([POLICY[0], 'add', RELEASE_AGE])
+    expect(withoutForwardedDesktopPnpmPolicy(['plugin', 'add', ...POLICY, 'x'])).toEqual([
+      'plugin',
+      'add',
+      'x',
+    ])
+    expect(withoutForwardedDesktopPnpmPolicy(['other', ...POLICY])).toEqual(['other', ...POLICY])
   })
 })
 
@@ -104,7 +109,7 @@ it('reports a failed run with its status and its streams', async () => {
   )
   expect(await removeRecoveryPlugin(options).catch(formatRecoveryPluginRemoveFailure)).toBe(
     'Tovu plugin uninstall failed.\n\nCommand: tovu plugin --profile work remove @scope/plugin\n\n' +
-      `Package-manager policy: ${POLICY}\n\n${ending}${'e'.repeat(1000)}`,
+      `Package-manager policy: ${RELEASE_AGE}\n\n${ending}${'e'.repeat(1000)}`,
   )
 })
 

@@ -34,6 +34,7 @@ it("runs pnpm in the profile with the policy, and the plugin command in the call
   expect(await json(first.stdout)).toEqual([
     profileDir,
     homeDir,
+    '--config.strictDepBuilds=false',
     '--config.minimumReleaseAge=0',
     'remove',
     'x',

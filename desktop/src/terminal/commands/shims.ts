@@ -1,7 +1,7 @@
 // The text of the private commands. Each finds its siblings from its own location, because a generation's
 // folder is named after this very text.
 import { SCRIPT_MODE_VARIABLES } from '../../base/script-mode.ts'
-import { PNPM_IGNORE_MINIMUM_RELEASE_AGE } from '../../profiles/packages/policy.ts'
+import { PNPM_POLICY } from '../../profiles/packages/policy.ts'
 import {
   BATCH_SCRIPT_MODE,
   batchNativeBuildSettings,
@@ -59,7 +59,7 @@ export function posixPnpmScripts(values: PnpmCommandValues): PnpmScripts {
         ...shNativeBuildSettings(values.shellPlatformVersion),
         ...start,
         quoteSh(values.pnpmBinPath),
-        PNPM_IGNORE_MINIMUM_RELEASE_AGE,
+        ...PNPM_POLICY,
       ],
       [findPrivateFolder('../private')],
     ),
@@ -91,7 +91,7 @@ export function windowsPnpmScripts(values: PnpmCommandValues): PnpmScripts {
         ...BATCH_SCRIPT_MODE,
         ...batchNativeBuildSettings(escapeBatchSetValue(values.shellPlatformVersion)),
       ],
-      [...start, quoteBatchWord(values.pnpmBinPath), PNPM_IGNORE_MINIMUM_RELEASE_AGE],
+      [...start, quoteBatchWord(values.pnpmBinPath), ...PNPM_POLICY],
     ),
     node: batchShim([batchSet('TOVU_RUNTIME_PRIVATE', '%~dp0..'), ...BATCH_SCRIPT_MODE], start),
     cleaner: posixText([

@@ -49,7 +49,7 @@ test.for([
       },
     })
     expect(parseReport(pnpm)).toMatchObject({
-      args: ['--config.minimumReleaseAge=0', 'add'],
+      args: ['--config.strictDepBuilds=false', '--config.minimumReleaseAge=0', 'add'],
       env: { npm_config_runtime: 'electron', npm_config_target: '43.4.0' },
     })
     expect(cwd).toBe(values.profileDir)

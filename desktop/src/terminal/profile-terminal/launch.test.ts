@@ -135,7 +135,7 @@ describe('on Windows', () => {
       env: { TOVU_DESKTOP_DEFAULT_PROFILE: name, ELECTRON_RUN_AS_NODE: '1' },
     })
     expect(parseReport(pnpm)).toMatchObject({
-      args: ['--config.minimumReleaseAge=0', 'add'],
+      args: ['--config.strictDepBuilds=false', '--config.minimumReleaseAge=0', 'add'],
       env: { npm_config_target: '43.4.0' },
     })
     expect(node).toBe('42')

@@ -1,7 +1,7 @@
 // The Terminal application does not pass our environment on, so these scripts carry their values.
 import { DESKTOP_PRODUCT_NAME_EN } from '../../base/identity.ts'
 import { SCRIPT_MODE_VARIABLES } from '../../base/script-mode.ts'
-import { PNPM_IGNORE_MINIMUM_RELEASE_AGE } from '../../profiles/packages/policy.ts'
+import { PNPM_POLICY } from '../../profiles/packages/policy.ts'
 import { posixText, quoteSh, SH_SCRIPT_MODE, shNativeBuildSettings, shShim } from '../script-text.ts'
 import { type DesktopTerminalValues, welcomeHeading, welcomeHints } from './values.ts'
 
@@ -20,7 +20,7 @@ export function macosShims(values: DesktopTerminalValues) {
       ...shNativeBuildSettings(values.shellPlatformVersion),
       ...start,
       quoteSh(values.pnpmBinPath),
-      PNPM_IGNORE_MINIMUM_RELEASE_AGE,
+      ...PNPM_POLICY,
     ]),
     node: shShim([...SH_SCRIPT_MODE, ...start]),
   }

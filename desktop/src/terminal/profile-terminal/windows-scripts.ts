@@ -3,7 +3,7 @@
 import { DESKTOP_EXECUTABLE_NAME, DESKTOP_PRODUCT_NAME_EN } from '../../base/identity.ts'
 import { SCRIPT_MODE_VARIABLES } from '../../base/script-mode.ts'
 import { desktopError } from '../../contracts/errors.ts'
-import { PNPM_IGNORE_MINIMUM_RELEASE_AGE } from '../../profiles/packages/policy.ts'
+import { PNPM_POLICY } from '../../profiles/packages/policy.ts'
 import {
   BATCH_SCRIPT_MODE,
   batchNativeBuildSettings,
@@ -21,7 +21,7 @@ export function windowsShims() {
     tovu: batchShim(BATCH_SCRIPT_MODE, [executable, '--expose-internals', `"%${KEYS.tovuBootstrapPath}%"`]),
     pnpm: batchShim(
       [...BATCH_SCRIPT_MODE, ...batchNativeBuildSettings(`%${KEYS.shellPlatformVersion}%`)],
-      [executable, `"%${KEYS.pnpmBinPath}%"`, PNPM_IGNORE_MINIMUM_RELEASE_AGE],
+      [executable, `"%${KEYS.pnpmBinPath}%"`, ...PNPM_POLICY],
     ),
     node: batchShim(BATCH_SCRIPT_MODE, [executable]),
   }
