@@ -1,8 +1,8 @@
 import { once } from 'node:events'
-import { connect } from 'node:net'
+import { connect, Server } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { Context } from '@tarnel-ai/korvel'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { openArchivedFilesAsCopies } from '../../../testing/archive-layer.ts'
 import { temporaryFolder } from '../../../testing/files.ts'
 import { send, serve } from '../../../testing/http.ts'
@@ -76,6 +76,28 @@ it('moves up from a taken port, and binds nothing but loopback', async () => {
   expect(port - taken.port).toBeGreaterThan(0)
   expect(port - taken.port).toBeLessThanOrEqual(32)
   await expect(webServer({ host: '0.0.0.0' })).rejects.toThrow('requires loopback')
+})
+
+it.for([
+  { requested: 43_120, reserved: 2, tried: [43_120, 43_121, 43_122] },
+  { requested: 43_120, reserved: 100, tried: [...Array.from({ length: 33 }, (_, i) => 43_120 + i), 0] },
+  { requested: 65_535, reserved: 1, tried: [65_535, 0] },
+])('leaves a block of $reserved reserved ports at $requested', async ({ requested, reserved, tried }) => {
+  const ports: unknown[] = []
+  const { listen } = Server.prototype
+  vi.spyOn(Server.prototype, 'listen').mockImplementation(function (this: Server, ...args: unknown[]) {
+    const port = Number(args[0])
+    ports.push(port)
+    if (port < requested || port >= requested + reserved) return Reflect.apply(listen, this, args)
+    const refusal = Object.assign(new Error('permission denied'), { code: 'EACCES' })
+    process.nextTick(() => this.emit('error', refusal))
+    return this
+  })
+  onTestFinished(() => void vi.restoreAllMocks())
+
+  const { origin } = await webServer({ port: requested })
+  expect(ports.slice(0, tried.length)).toEqual(tried)
+  expect((await send(`${origin}/route`)).text).toBe('route')
 })
 
 it('serves the plain files of the vendor folder, and nothing around them', async () => {

@@ -15,6 +15,9 @@ import { decideDesktopBrowserAccess } from './browser-access.ts'
 
 export const DESKTOP_WEB_PORT_RETRY_LIMIT = 32
 
+/** Windows denies access to the blocks of ports that it sets aside for virtual machines and containers. */
+const UNAVAILABLE: readonly unknown[] = ['EADDRINUSE', 'EACCES']
+
 /** The framework's Web server on loopback only, with the browser gate before every plugin's handlers. */
 export class DesktopWebServer extends WebServer {
   readonly #config: WebServerConfig
@@ -26,18 +29,20 @@ export class DesktopWebServer extends WebServer {
     this.#config = config
   }
 
-  /** A taken port is followed by the next ones, so read the port from the service, not from the settings. */
+  /**
+   * A port that is taken is followed by the next ones, and at last by one of the system's choice. So read the
+   * port from the service, not from the settings.
+   */
   override async onStart(): Promise<void> {
-    const requested = this.#config.port
-    for (let retries = 0; ; retries++) {
+    const last = this.#config.port + DESKTOP_WEB_PORT_RETRY_LIMIT
+    for (;;) {
       try {
         return await super.onStart()
       } catch (cause) {
-        const next = requested + retries + 1
-        const mayRetry = requested !== 0 && retries < DESKTOP_WEB_PORT_RETRY_LIMIT && isPort(next)
-        if (errorCode(cause) !== 'EADDRINUSE' || !mayRetry) throw cause
+        const { port } = this.#config
+        if (port === 0 || !UNAVAILABLE.includes(errorCode(cause))) throw cause
         await this.closeListener().catch(() => {})
-        this.#config.port = next
+        this.#config.port = port < last && isPort(port + 1) ? port + 1 : 0
       }
     }
   }
