@@ -58,8 +58,13 @@ export function isPort(value: unknown, lowest: 0 | 1 = 1): value is number {
   return typeof value === 'number' && Number.isInteger(value) && value >= lowest && value <= 65535
 }
 
+/** As a browser names it, which leaves out the port that its scheme implies. */
+function webOrigin(scheme: 'http' | 'https', host: string, port: number): string {
+  return new URL(`${scheme}://${host}:${port}`).origin
+}
+
 export function desktopLoopbackOrigin(port: number): string {
-  return `http://${DESKTOP_LOOPBACK_HOST}:${port}`
+  return webOrigin('http', DESKTOP_LOOPBACK_HOST, port)
 }
 
 export function desktopLoopbackBrowserUrl(port: number): string {
@@ -71,7 +76,7 @@ export function desktopLanBrowserUrls(port: number, addresses: readonly string[]
   return Object.freeze(
     addresses.map((address) => {
       if (!isCanonicalIpv4(address)) throw desktopError(`invalid LAN IPv4 address ${JSON.stringify(address)}`)
-      return `https://${address}:${port}/`
+      return `${webOrigin('https', address, port)}/`
     }),
   )
 }

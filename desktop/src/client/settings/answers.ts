@@ -63,10 +63,10 @@ function check(condition: boolean, fault: string): asserts condition {
   if (!condition) throw desktopError(`${fault} in settings response`)
 }
 
-/** Only a URL in canonical form with an explicit port, and without credentials or a fragment. */
+/** Only a URL in canonical form, and without credentials or a fragment. */
 function plainUrl(value: unknown): URL | undefined {
   const url = isText(value, MAX_URL_LENGTH) ? attempt(() => new URL(value)) : undefined
-  return url?.port && value === url.origin + url.pathname + url.search ? url : undefined
+  return url && value === url.origin + url.pathname + url.search ? url : undefined
 }
 
 function browserUrl(value: unknown, protocol: string, isHost: (host: string) => boolean): string {

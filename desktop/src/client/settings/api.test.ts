@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { desktopLanBrowserUrls, desktopLoopbackBrowserUrl } from '../../contracts/network-access.ts'
 import { parseDesktopSettingsView } from './answers.ts'
 import { createDesktopSettingsApi } from './api.ts'
 import { readDesktopSettingsUntilLanSettled } from './network-access.ts'
@@ -24,6 +25,14 @@ test('keeps only the known fields of a view', () => {
     ...view,
     fr: { requested: false, effective: false },
   })
+})
+
+test('accepts the addresses of ports 80 and 443, which a URL leaves out', () => {
+  const changed = withWeb({
+    localUrl: desktopLoopbackBrowserUrl(80) + TOKEN,
+    lanUrls: desktopLanBrowserUrls(443, ['192.168.1.2']).map((url) => url + TOKEN),
+  })
+  expect(parseDesktopSettingsView(changed)).toMatchObject(changed)
 })
 
 test.each([

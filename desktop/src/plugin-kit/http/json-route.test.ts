@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { connect } from 'node:net'
 import { expect, it, vi } from 'vitest'
 import { type SendOptions, send, serve } from '../../../testing/http.ts'
+import { desktopLoopbackOrigin } from '../../contracts/network-access.ts'
 import { type JsonOutcome, parseEmptyBody, serveJsonRoute } from './json-route.ts'
 import { isSameOriginLoopbackRequest } from './origin.ts'
 
@@ -105,4 +106,12 @@ it.for<[string, Record<string, string>, string, boolean, boolean]>([
     read,
     change,
   ])
+})
+
+it('knows its page on port 80 too, which browsers leave out', () => {
+  const request = {
+    headers: { host: '127.0.0.1', origin: 'http://127.0.0.1' },
+    socket: { remoteAddress: '127.0.0.1' },
+  }
+  expect(isSameOriginLoopbackRequest(request, desktopLoopbackOrigin(80), true)).toBe(true)
 })
