@@ -27,6 +27,14 @@ test('a dialog ignores forged answers, fits its content and answers Escape and c
   expect(await main('return asked')).toEqual({ response: 1 })
 })
 
+test('a modal dialog is cancelled when its page dies, and blocks its parent no longer', async (context) => {
+  const { shell, main, dialog } = await startNativeShell(context)
+  await main(`globalThis.asked = new DesktopDialogWindow({ title: 'T', message: 'M', buttons: ['Go', 'Stop'] },
+    new BrowserWindow({ show: false })).run()`)
+  await shell.crash((await dialog()).window)
+  expect(await main('return [await asked, BrowserWindow.getAllWindows().length]')).toEqual([{ response: 1 }, 1])
+})
+
 test('a kept-open panel is repainted in place and loses no answer', async (context) => {
   const { shell, main, dialog } = await startNativeShell(context)
   await main(`globalThis.panel = new DesktopDialogWindow({ title: 'T', heading: 'Heading', message: 'First', detail: 'Detail',

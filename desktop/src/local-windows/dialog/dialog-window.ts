@@ -121,6 +121,8 @@ export class DesktopDialogWindow {
       this.#deliver(state.cancelId)
       settle(state.cancelId)
     })
+    // Without its page a modal dialog has no way out, and goes on blocking its parent.
+    window.webContents.once('render-process-gone', () => this.close())
 
     const pageLoaded = sizeAndReveal(window, state.presentation)
     const query = { state: encodePageState(state), ...auxiliaryFrameQuery(process.platform, controls) }

@@ -74,7 +74,9 @@ export class DesktopProfileSelectionWindow {
       if (action && !this.#busy) this.#handle(action).catch(this.#result.reject)
     })
     onceReadyToShow(window, () => this.show())
-    window.once('closed', () => this.#result.resolve('cancel'))
+    const cancel = () => this.#result.resolve('cancel')
+    window.once('closed', cancel)
+    window.webContents.once('render-process-gone', cancel)
     this.#page.render().catch(this.#result.reject)
     try {
       return await this.#result.promise

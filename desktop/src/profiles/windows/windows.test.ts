@@ -125,6 +125,12 @@ test('ends the frameless selector when its page cannot be shown again', async (c
   expect(await ending()).toEqual(['Error: unreadable', 0])
 })
 
+test('goes back when the page of the frameless selector dies', async (context) => {
+  const { shell, ending } = await openSelector(context)
+  await shell.crash(await shell.window('profile-selector.html'))
+  expect(await ending()).toEqual(['cancel', 0])
+})
+
 test('keeps the way back on a selector page without a state', async (context) => {
   const { main, page, click, ending } = await openSelector(context)
   await main(`const [window] = BrowserWindow.getAllWindows()
