@@ -20,7 +20,7 @@ const STATE_FILES: Record<string, [content: Ending, folder: Ending, link: Ending
   'lifecycle-events/startup.jsonl': ['healthy', 'healthy', 'healthy'],
   'runtime-commands/**/bin/pnpm': ['healthy', 'healthy', 'healthy'],
   'user-login/state.json': ['sign-in', 'sign-in', 'sign-in'],
-  'data-directory/state.json': ['assistant', 'assistant', 'assistant'],
+  'data-directory/state.json': ['healthy', 'assistant', 'healthy'],
   'data-directory/operation.lock': ['healthy', 'healthy', 'healthy'],
   'profile-selection/state.json': ['healthy', 'assistant', 'healthy'],
   'profile-selection/owner': ['healthy', 'healthy', 'healthy'],

@@ -1,9 +1,12 @@
-// The locator records which Kelmar home the application itself chose. It lies outside every home, and a
-// damaged one is never repaired or ignored: guessing could put one person's work into another's home.
+// The locator records which Kelmar home the application itself chose. It lies outside every home. Only a
+// sign-in, which decides the home without it, gets past a damaged one: guessing could put one person's work
+// into another's home.
 import { dirname, join } from 'node:path'
 import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
+import { unlinkSync } from '../base/patient-files.ts'
 import {
   ensurePrivateDirectory,
+  examine,
   PRIVATE_WRITE,
   readStateBytes,
   readStateFile,
@@ -82,4 +85,10 @@ export async function writeDesktopDataDirectoryState(
   ensurePrivateDirectory(dirname(path), () => invalidState(`state directory is unsafe: ${dirname(path)}`))
   readStateBytes(path, fileRules(path)) // an unsafe file blocks the write
   await writeFileAtomic(path, `${JSON.stringify(state, null, 2)}\n`, PRIVATE_WRITE)
+}
+
+/** Of a link only the link goes. A folder stays, and the next read refuses it. */
+export function discardDesktopDataDirectoryState(userDataDir: string): void {
+  const path = desktopDataDirectoryStatePath(userDataDir)
+  if (examine(path)?.isDirectory() === false) unlinkSync(path)
 }

@@ -1,9 +1,19 @@
-import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { permissions, temporaryFolder, writeFiles } from '../../testing/files.ts'
 import { writeDesktopLoginMemory } from '../account/login-memory.ts'
 import { resolveDesktopDataDirectory } from './data-directory.ts'
+import { desktopDataDirectoryStatePath } from './locator-file.ts'
 import { enterDesktopUserHome } from './user-home.ts'
 
 test('gives each user an empty home of their own, and the locator follows whoever signed in last', async () => {
@@ -36,4 +46,32 @@ test('enters no home whose profiles cannot be listed, and leaves their link as i
   )
   mkdirSync(disk)
   expect((await enter('linked', () => {})).homeDir).toContain('linked')
+})
+
+test('replaces a locator that cannot be used, but neither the target of a link nor a folder', async () => {
+  const userData = temporaryFolder()
+  const identity = await writeDesktopLoginMemory(userData, { userKey: 'alice' })
+  const enter = () => enterDesktopUserHome(userData, '/unused', 'default', identity)
+  await enter()
+  const locator = desktopDataDirectoryStatePath(userData)
+  const target = join(userData, 'target')
+  const damages = {
+    empty: () => writeFileSync(locator, ''),
+    zeroed: () => writeFileSync(locator, Buffer.alloc(200)),
+    open: () => chmodSync(locator, 0o644),
+    linked: () => {
+      renameSync(locator, target)
+      symlinkSync(target, locator)
+    },
+  }
+  for (const [name, damage] of Object.entries(damages)) {
+    damage()
+    expect((await enter()).homeDir, name).toBe(identity.homeDir)
+    expect(resolveDesktopDataDirectory(userData, '/unused', 'default').homeDir, name).toBe(identity.homeDir)
+  }
+  expect(readFileSync(target, 'utf8')).toContain('alice')
+
+  rmSync(locator)
+  mkdirSync(locator)
+  await expect(enter()).rejects.toThrow('not a regular file')
 })

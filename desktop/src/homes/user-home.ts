@@ -20,7 +20,7 @@ import {
   resolveDesktopDataDirectory,
   selectDesktopDataDirectory,
 } from './data-directory.ts'
-import { readDesktopDataDirectoryState } from './locator-file.ts'
+import { discardDesktopDataDirectoryState, readDesktopDataDirectoryState } from './locator-file.ts'
 import { assertRealDirectory, isSamePath } from './paths.ts'
 
 export interface DesktopUserHomeSelection {
@@ -100,7 +100,10 @@ export async function enterDesktopUserHome(
   accessSync(location.homeDir, constants.R_OK | constants.W_OK | constants.X_OK)
   assertProfilesCanBeListed(location.homeDir)
   const located = readableLocation(userDataDir)
-  if (!located) return recordDesktopUserHomeSelection(userDataDir, location, identity.state.userKey)
+  if (!located) {
+    discardDesktopDataDirectoryState(userDataDir)
+    return recordDesktopUserHomeSelection(userDataDir, location, identity.state.userKey)
+  }
   return located.homeDir === location.homeDir
     ? location
     : recordDesktopUserSwitch(userDataDir, located, location.homeDir)
