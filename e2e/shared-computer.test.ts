@@ -1,6 +1,6 @@
 // Several people at one computer, all of whom have been here before.
 import { chmodSync, renameSync, rmSync, symlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { Shell } from 'stand-in-shell/client'
 import { expect, test } from 'vitest'
 import { writeDesktopLoginMemory } from '../desktop/src/account/login-memory.ts'
@@ -115,14 +115,19 @@ test('a home that cannot be entered is explained, and keeps nobody from signing 
   expect(machine.read('user-login/state.json')).toBe('')
 })
 
-test('a home that was moved to another disk and linked can be left, entered and recovered', async (context) => {
+test('a home and the application data, moved to another disk and linked, can be left, entered and recovered', async (context) => {
   const { machine, erp } = await office(context, 'linux')
   const alice = homeOf(machine, 'alice')
   await writeDesktopLoginMemory(machine.userData, { userKey: 'alice' })
   await (await machine.start()).stop()
-  const moved = join(temporaryFolder(), 'alice')
-  renameSync(alice, moved)
-  symlinkSync(moved, alice)
+  const disk = temporaryFolder()
+  for (const folder of [alice, machine.userData]) {
+    const moved = join(disk, basename(folder))
+    renameSync(folder, moved)
+    symlinkSync(moved, folder)
+  }
+  // Differs from the profile's preferences, so that the start has to write it.
+  writeFiles(disk, { 'alice/settings.yaml': 'tovu-desktop-notifications:\n  enabled: false\n' })
 
   const shell = await machine.start()
   for (const account of ['bob', 'alice']) {

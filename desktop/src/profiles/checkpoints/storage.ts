@@ -1,5 +1,5 @@
 // The checkpoint store's own folders and files: private, flushed, and published by rename only.
-import { closeSync, fsyncSync, lstatSync, openSync, realpathSync, type Stats } from 'node:fs'
+import { closeSync, fsyncSync, lstatSync, openSync, realpathSync, type Stats, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
 import { readJsonFile } from '../../base/json-file.ts'
@@ -19,12 +19,21 @@ export function checkpointFolder(userDataDir: string, profileIdentity: string): 
   return join(userDataDir, 'health-snapshots', sha256(profileIdentity))
 }
 
-export function realDirectory(path: string, label: string): string {
+/** The application's own folder may have been moved to another disk, with a link left behind. */
+export function userDataDirectory(path: string): string {
+  return realDirectory(path, 'userDataDir', statSync)
+}
+
+export function realDirectory(
+  path: string,
+  label: string,
+  inspect: (path: string) => Stats = lstatSync,
+): string {
   assertAbsolutePath(path, label, desktopError)
   const resolved = resolve(path)
   let stats: Stats
   try {
-    stats = lstatSync(resolved)
+    stats = inspect(resolved)
   } catch (cause) {
     throw desktopError(`${label} is unavailable: ${errorMessage(cause)}`, { cause })
   }

@@ -43,6 +43,7 @@ import {
   ensureFolder,
   readJson,
   realDirectory,
+  userDataDirectory,
   writeDurably,
   writeJson,
 } from './storage.ts'
@@ -120,7 +121,7 @@ export class DesktopProfileCheckpoint {
     const { userDataDir = options.userData, profileDir = options.profilePath } = options
     if (userDataDir === undefined || profileDir === undefined)
       throw desktopError('userDataDir and profileDir are required')
-    this.userDataDir = realDirectory(userDataDir, 'userDataDir')
+    this.userDataDir = userDataDirectory(userDataDir)
     this.profileDir = realDirectory(profileDir, 'profileDir')
     this.homeDir = realDirectory(options.homeDir ?? dirname(dirname(this.profileDir)), 'homeDir')
     const { profileIdentity = profileKey(profileDir), desktopPackageName = DESKTOP_PACKAGE_NAME } = options
@@ -286,7 +287,7 @@ export function createDesktopProfileCheckpoint(options: ProfileCheckpointOptions
 export function clearDesktopProfileCheckpoint(userDataDir: string, profileDir: string): void {
   assertAbsolutePath(userDataDir, 'userDataDir', desktopError)
   if (!examine(userDataDir)) return
-  realDirectory(userDataDir, 'userDataDir')
+  userDataDirectory(userDataDir)
   assertAbsolutePath(profileDir, 'profileDir', desktopError)
   const folder = checkpointFolder(userDataDir, profileKey(profileDir))
   const stats = examine(folder)

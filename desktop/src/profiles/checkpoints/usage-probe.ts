@@ -15,7 +15,7 @@ import {
   type ProfileCheckpointManifest,
 } from './format.ts'
 import { readManifest } from './slot.ts'
-import { checkpointFolder, hasPrivateFolder, realDirectory } from './storage.ts'
+import { checkpointFolder, hasPrivateFolder, userDataDirectory } from './storage.ts'
 
 export interface DesktopProfileCheckpointUsageProbeOptions {
   readonly userDataDir: string
@@ -71,7 +71,7 @@ function readManifests(options: DesktopProfileCheckpointUsageProbeOptions): Prof
   checkReleaseChannel(options.legacyReleaseChannel)
 
   if (!examine(userDataDir)) return []
-  const profileRoot = checkpointFolder(realDirectory(userDataDir, 'userDataDir'), rules.profileIdentity)
+  const profileRoot = checkpointFolder(userDataDirectory(userDataDir), rules.profileIdentity)
   if (!hasPrivateFolder(dirname(profileRoot), 'checkpoint root') || !hasPrivateFolder(profileRoot)) return []
   return DESKTOP_PROFILE_CHECKPOINT_SLOT_IDS.flatMap(
     (slotId) => readManifest(profileRoot, slotId, rules) ?? [],

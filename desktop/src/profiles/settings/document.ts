@@ -1,6 +1,6 @@
 // The settings document as the launcher edits it: a few leaves change, everything else survives. No lock
 // is taken, since no Host runs yet and one that a crashed Host left behind must not block the start.
-import { lstatSync, mkdirSync } from 'node:fs'
+import { mkdirSync, statSync } from 'node:fs'
 import { dirname, extname, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
@@ -65,7 +65,8 @@ export function loadSettingsDocument(documentPath: string): SettingsDocument {
     async save(changes) {
       const folder = dirname(path)
       if (!examine(folder)) mkdirSync(folder, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
-      if (!lstatSync(folder).isDirectory()) throw invalidDocument('document parent must be a real directory')
+      // A home that was moved to another disk has left a link behind.
+      if (!statSync(folder).isDirectory()) throw invalidDocument('document parent must be a directory')
       await writeFileAtomic(path, print(changes), PRIVATE_WRITE)
     },
   }

@@ -103,9 +103,14 @@ describe('an update', () => {
     expect(readFileSync(path)).toEqual(Buffer.from(content))
   })
 
-  it('does not follow a link', async () => {
-    const link = join(temporaryFolder(), 'settings.yaml')
-    symlinkSync(document('').path, link)
+  it('follows a linked folder, but no linked document', async () => {
+    const folder = temporaryFolder({ 'home/settings.yaml': '' })
+    symlinkSync('home', join(folder, 'linked'))
+    await update(join(folder, 'linked/settings.yaml'), LAN, 'linux')
+    expect(read(join(folder, 'home/settings.yaml'), 'linux')).toEqual(LAN)
+
+    const link = join(folder, 'settings.yaml')
+    symlinkSync('home/settings.yaml', link)
     await expect(update(link, LAN)).rejects.toThrow('document must be a regular file')
   })
 })
