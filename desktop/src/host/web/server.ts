@@ -9,6 +9,7 @@ import {
 } from '@tarnel-ai/tovu-host-webserver'
 import { desktopError, errorCode } from '../../contracts/errors.ts'
 import { DESKTOP_LOOPBACK_HOST, isPort } from '../../contracts/network-access.ts'
+import { isOneOf } from '../../contracts/records.ts'
 import { answerText, refuseUpgrade } from '../../plugin-kit/http/answers.ts'
 import type {} from '../services.ts'
 import { decideDesktopBrowserAccess } from './browser-access.ts'
@@ -16,7 +17,7 @@ import { decideDesktopBrowserAccess } from './browser-access.ts'
 export const DESKTOP_WEB_PORT_RETRY_LIMIT = 32
 
 /** Windows denies access to the blocks of ports that it sets aside for virtual machines and containers. */
-const UNAVAILABLE: readonly unknown[] = ['EADDRINUSE', 'EACCES']
+const UNAVAILABLE = ['EADDRINUSE', 'EACCES']
 
 /** The framework's Web server on loopback only, with the browser gate before every plugin's handlers. */
 export class DesktopWebServer extends WebServer {
@@ -40,7 +41,7 @@ export class DesktopWebServer extends WebServer {
         return await super.onStart()
       } catch (cause) {
         const { port } = this.#config
-        if (port === 0 || !UNAVAILABLE.includes(errorCode(cause))) throw cause
+        if (port === 0 || !isOneOf(UNAVAILABLE, errorCode(cause))) throw cause
         await this.closeListener().catch(() => {})
         this.#config.port = port < last && isPort(port + 1) ? port + 1 : 0
       }
