@@ -32,7 +32,10 @@ test('a modal dialog is cancelled when its page dies, and blocks its parent no l
   await main(`globalThis.asked = new DesktopDialogWindow({ title: 'T', message: 'M', buttons: ['Go', 'Stop'] },
     new BrowserWindow({ show: false })).run()`)
   await shell.crash((await dialog()).window)
-  expect(await main('return [await asked, BrowserWindow.getAllWindows().length]')).toEqual([{ response: 1 }, 1])
+  expect(await main('return [await asked, BrowserWindow.getAllWindows().length]')).toEqual([
+    { response: 1 },
+    1,
+  ])
 })
 
 test('a kept-open panel is repainted in place and loses no answer', async (context) => {
