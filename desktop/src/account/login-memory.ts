@@ -1,21 +1,19 @@
 // Who signed in last, and where each user's Kelmar home lies. Never a token or a password.
-import { unlink } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { isAbsolutePath } from '../base/absolute-path.ts'
+import { writeAtomically } from '../base/atomic-write.ts'
+import { removeFile } from '../base/patient-files.ts'
 import { removeTree } from '../base/remove-tree.ts'
 import {
   ensurePrivateDirectory,
   examine,
   PRIVATE_FILE_MODE,
-  PRIVATE_WRITE,
   readStateFile,
   setMode,
 } from '../base/state-file.ts'
 import { strictStateRules } from '../base/strict-state-rules.ts'
 import { attemptJson } from '../contracts/attempt.ts'
-import { errorCode } from '../contracts/errors.ts'
 import { hasExactKeys } from '../contracts/records.ts'
 
 export const USER_HOMES_ROOT_DIRECTORY = 'dravel'
@@ -94,18 +92,14 @@ export async function writeDesktopLoginMemory(
   ensurePrivateDirectory(dirname(path), () => invalid(`state directory is unsafe: ${dirname(path)}`))
   // A sign-in replaces whatever has this name. Of a link, only the link goes.
   if (examine(path)?.isFile() === false) removeTree(path)
-  await writeFileAtomic(path, `${JSON.stringify(memory.state, null, 2)}\n`, PRIVATE_WRITE)
+  await writeAtomically(path, `${JSON.stringify(memory.state, null, 2)}\n`)
   if (process.platform !== 'win32') setMode(path, PRIVATE_FILE_MODE)
   return memory
 }
 
 /** Fails when the file stays, since the next start would then skip the sign-in. */
 export async function clearDesktopLoginMemory(userDataDir: string): Promise<void> {
-  try {
-    await unlink(desktopLoginMemoryStatePath(userDataDir))
-  } catch (cause) {
-    if (errorCode(cause) !== 'ENOENT') throw cause
-  }
+  await removeFile(desktopLoginMemoryStatePath(userDataDir))
 }
 
 function invalid(detail: string): DesktopLoginMemoryError {

@@ -9,9 +9,16 @@ import { isOneOf } from '../contracts/records.ts'
 
 const PASSING_REFUSALS = ['EBUSY', 'EMFILE', 'ENFILE', 'EPERM']
 
-/** On Windows missing rights look the same, and those must soon be told. */
 const PATIENCE_MS = 3000
 const LONGEST_WAIT_MS = 100
+
+/**
+ * Missing rights look the same on Windows, and a folder without them refuses many files in a row. So once a
+ * refusal has lasted, others are believed sooner for a while.
+ */
+const SHORT_PATIENCE_MS = 200
+const WARY_MS = 60_000
+let waryUntil = 0
 
 export function renameSync(from: string, to: string): void {
   retryWhileRefused(() => fs.renameSync(from, to))
@@ -29,12 +36,19 @@ export function openSync(path: string, flags: fs.OpenMode, mode?: fs.Mode): numb
   return retryWhileRefused(() => fs.openSync(path, flags, mode))
 }
 
+export function readFileSync(path: fs.PathOrFileDescriptor): Buffer
+export function readFileSync(path: fs.PathOrFileDescriptor, encoding: 'utf8'): string
+export function readFileSync(path: fs.PathOrFileDescriptor, encoding?: 'utf8'): Buffer | string {
+  return retryWhileRefused(() => (encoding ? fs.readFileSync(path, encoding) : fs.readFileSync(path)))
+}
+
 export function rename(from: string, to: string, patienceMs?: number): Promise<void> {
   return retryInBackground(() => promises.rename(from, to), patienceMs)
 }
 
-export function unlink(path: string, patienceMs?: number): Promise<void> {
-  return retryInBackground(() => promises.unlink(path), patienceMs)
+/** Removes a file, which may be missing. */
+export async function removeFile(path: string, patienceMs?: number): Promise<void> {
+  await retryInBackground(() => promises.rm(path, { force: true }), patienceMs)
 }
 
 export function retryWhileRefused<Result>(
@@ -42,7 +56,7 @@ export function retryWhileRefused<Result>(
   refusals: readonly string[] = PASSING_REFUSALS,
   wait: (ms: number) => void = block,
 ): Result {
-  for (const ms of waits(PATIENCE_MS)) {
+  for (const ms of waits()) {
     try {
       return operation()
     } catch (cause) {
@@ -56,7 +70,7 @@ export function retryWhileRefused<Result>(
 /** The same without blocking, for whoever can wait longer. */
 export async function retryInBackground<Result>(
   operation: () => Promise<Result>,
-  patienceMs = PATIENCE_MS,
+  patienceMs?: number,
 ): Promise<Result> {
   for (const ms of waits(patienceMs)) {
     try {
@@ -69,11 +83,14 @@ export async function retryInBackground<Result>(
   return operation()
 }
 
-function* waits(patienceMs: number): Generator<number> {
-  for (let ms = 10, waited = 0; waited < patienceMs; ms = Math.min(ms + 10, LONGEST_WAIT_MS)) {
+function* waits(patienceMs?: number): Generator<number> {
+  const isWary = performance.now() < waryUntil
+  const longest = patienceMs ?? (isWary ? SHORT_PATIENCE_MS : PATIENCE_MS)
+  for (let ms = 10, waited = 0; waited < longest; ms = Math.min(ms + 10, LONGEST_WAIT_MS)) {
     yield ms
     waited += ms
   }
+  if (!isWary) waryUntil = performance.now() + WARY_MS
 }
 
 function block(ms: number): void {

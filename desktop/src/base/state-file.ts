@@ -11,19 +11,16 @@ import {
   lstatSync,
   mkdirSync,
   readSync,
-  rmSync,
   type Stats,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { openSync, renameSync } from './patient-files.ts'
+import { attempt } from '../contracts/attempt.ts'
+import { openSync, renameSync, unlinkSync } from './patient-files.ts'
 
 export const PRIVATE_FILE_MODE = 0o600
 export const EXECUTABLE_FILE_MODE = 0o700
 export const PRIVATE_DIRECTORY_MODE = 0o700
-
-/** The options of the framework's `writeFileAtomic` for a state file. */
-export const PRIVATE_WRITE = { mode: PRIVATE_FILE_MODE, dirMode: PRIVATE_DIRECTORY_MODE } as const
 
 export type StateFileFault = 'not-a-file' | 'too-large' | 'wrong-mode' | 'changed' | 'not-utf8'
 
@@ -123,7 +120,7 @@ export function replaceFile(
     createFile(temporary, content, mode, { bestEffortMode })
     renameSync(temporary, path)
   } catch (cause) {
-    rmSync(temporary, { force: true })
+    attempt(() => unlinkSync(temporary))
     throw cause
   }
 }
@@ -142,7 +139,7 @@ export function createFile(
     fsyncSync(file)
   } catch (cause) {
     // Half a file would pass for a whole one: a lock without its owner, for one, could never be reclaimed.
-    rmSync(path, { force: true })
+    attempt(() => unlinkSync(path))
     throw cause
   } finally {
     closeSync(file)

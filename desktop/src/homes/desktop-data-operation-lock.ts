@@ -1,8 +1,9 @@
 // Keeps two launcher processes from changing the desktop's data at the same time.
 import { randomUUID } from 'node:crypto'
-import { lstatSync, unlinkSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isRunning } from '../base/is-running.ts'
+import { unlinkSync } from '../base/patient-files.ts'
 import { createFile, ensurePrivateDirectory, readStateBytes } from '../base/state-file.ts'
 import { attemptJson } from '../contracts/attempt.ts'
 import { errorCode } from '../contracts/errors.ts'

@@ -2,12 +2,11 @@
 // sign-in, which decides the home without it, gets past a damaged one: guessing could put one person's work
 // into another's home.
 import { dirname, join } from 'node:path'
-import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
+import { writeAtomically } from '../base/atomic-write.ts'
 import { unlinkSync } from '../base/patient-files.ts'
 import {
   ensurePrivateDirectory,
   examine,
-  PRIVATE_WRITE,
   readStateBytes,
   readStateFile,
   type StateFileRules,
@@ -84,7 +83,7 @@ export async function writeDesktopDataDirectoryState(
   const path = desktopDataDirectoryStatePath(userDataDir)
   ensurePrivateDirectory(dirname(path), () => invalidState(`state directory is unsafe: ${dirname(path)}`))
   readStateBytes(path, fileRules(path)) // an unsafe file blocks the write
-  await writeFileAtomic(path, `${JSON.stringify(state, null, 2)}\n`, PRIVATE_WRITE)
+  await writeAtomically(path, `${JSON.stringify(state, null, 2)}\n`)
 }
 
 /** Of a link only the link goes. A folder stays, and the next read refuses it. */

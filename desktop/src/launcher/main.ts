@@ -1,8 +1,9 @@
 // The main process's entry.
-import { existsSync, renameSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { app } from 'electron'
 import { DESKTOP_DATA_DIRECTORY_NAME, LEGACY_DESKTOP_DATA_DIRECTORY_NAME } from '../base/identity.ts'
+import { renameSync } from '../base/patient-files.ts'
 import { errorDetail, errorMessage } from '../contracts/errors.ts'
 import { restrainPage } from '../local-windows/page-security.ts'
 import { exportDiagnostics, handleFatalLauncherFailure } from './start/last-resort.ts'

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import yauzl from 'yauzl'
+import { readFileSync } from '../base/patient-files.ts'
 import { exportDiagnosticsZip } from '../diagnostics/archive/export.ts'
 import { check, withFixture } from './checks.ts'
 

@@ -1,8 +1,9 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { Context } from '@tarnel-ai/korvel'
 import { SessionId } from '@tarnel-ai/tovu-session'
 import JsonlSessionPersistence from '@tarnel-ai/tovu-session-persistence-jsonl'
+import { readFileSync } from '../base/patient-files.ts'
 import { check, withFixture } from './checks.ts'
 
 /** A session of an older release opens in the current format, and its original log stays as it was. */

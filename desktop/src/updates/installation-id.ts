@@ -1,14 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { dirname, join, resolve } from 'node:path'
-import { withFileLock, writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { isOneLineAbsolutePath } from '../base/absolute-path.ts'
-import {
-  ensurePrivateDirectory,
-  examine,
-  PRIVATE_WRITE,
-  readStateFile,
-  type StateFileFault,
-} from '../base/state-file.ts'
+import { whileLocked, writeAtomically } from '../base/atomic-write.ts'
+import { ensurePrivateDirectory, examine, readStateFile, type StateFileFault } from '../base/state-file.ts'
 import type { DesktopInstallationId } from '../contracts/updates.ts'
 
 export const DESKTOP_INSTALLATION_ID_HEADER = 'X-TOVU-Desktop-Installation-Id'
@@ -66,7 +60,7 @@ export async function getOrCreateDesktopInstallationId(
     ),
   )
   return failingAs('Desktop installation identity could not be persisted safely.', () =>
-    withFileLock(
+    whileLocked(
       path,
       async () => (await readId(path)) ?? storeId(path, (options.randomUUID ?? randomUUID)()),
     ),
@@ -87,7 +81,7 @@ async function readId(path: string): Promise<DesktopInstallationId | undefined> 
 
 async function storeId(path: string, uuid: string): Promise<DesktopInstallationId> {
   const id = assertDesktopInstallationId(uuid)
-  await writeFileAtomic(path, `${id}\n`, PRIVATE_WRITE)
+  await writeAtomically(path, `${id}\n`)
   return id
 }
 

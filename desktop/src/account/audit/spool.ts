@@ -1,7 +1,8 @@
 // Where audit records wait for the ERP, across starts. It lies in the home, so each user's stay their own.
 import { randomInt } from 'node:crypto'
-import { readdir, readFile, rm } from 'node:fs/promises'
+import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { removeFile } from '../../base/patient-files.ts'
 import { ensurePrivateDirectory, replaceFile } from '../../base/state-file.ts'
 import { isRecord } from '../../contracts/records.ts'
 
@@ -66,7 +67,7 @@ export class AuditSpool {
   }
 
   remove(name: string): Promise<void> {
-    return rm(join(this.#folder, name), { force: true })
+    return removeFile(join(this.#folder, name))
   }
 
   /** After a write, brings the folder back within its limits of size and age, and says what that cost. */

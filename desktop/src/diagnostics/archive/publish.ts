@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { lstatSync, mkdirSync, readdirSync } from 'node:fs'
-import { rename, unlink, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { finished } from 'node:stream/promises'
 import { ZipFile } from 'yazl'
+import { removeFile, rename } from '../../base/patient-files.ts'
 import { examine, PRIVATE_FILE_MODE } from '../../base/state-file.ts'
 import type { ArchiveEntry } from './entries.ts'
 import { assertUnlinkedDirectory, findFile, newestFirst } from './found-files.ts'
@@ -60,5 +61,5 @@ async function removeOldArchives(folder: string, published: string): Promise<voi
 }
 
 function tryRemove(path: string): Promise<void> {
-  return unlink(path).catch(() => {})
+  return removeFile(path).catch(() => {})
 }

@@ -1,8 +1,8 @@
 // A marker exists while the application runs and an orderly exit removes it, so a start that finds one knows
 // that the run before it crashed, was killed or lost power.
 import { randomUUID } from 'node:crypto'
-import { unlinkSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { unlinkSync } from '../../base/patient-files.ts'
 import { ensurePrivateDirectory, readStateBytes, replaceFile } from '../../base/state-file.ts'
 import { attemptJson } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'

@@ -1,15 +1,6 @@
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  ftruncateSync,
-  openSync,
-  readFileSync,
-  type Stats,
-  unlinkSync,
-  writeSync,
-} from 'node:fs'
+import { closeSync, constants, fstatSync, ftruncateSync, type Stats, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { openSync, readFileSync, unlinkSync } from '../../base/patient-files.ts'
 import { ensurePrivateDirectory, examine, PRIVATE_FILE_MODE, setMode } from '../../base/state-file.ts'
 import {
   type DesktopLifecycleEvent,

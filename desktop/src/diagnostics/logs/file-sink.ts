@@ -1,3 +1,4 @@
+// biome-ignore lint/style/noRestrictedImports: a log that cannot be removed at once stays for a later run
 import { appendFileSync, lstatSync, mkdirSync, readdirSync, unlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { maskSecrets } from '../../base/mask-secrets.ts'

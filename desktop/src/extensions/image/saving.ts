@@ -1,6 +1,7 @@
-import { mkdir, open, rm } from 'node:fs/promises'
+import { mkdir, open } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
 import type { ImageMediaType } from '@tarnel-ai/tovu-attachment'
+import { removeFile } from '../../base/patient-files.ts'
 import { errorCode, errorMessage } from '../../contracts/errors.ts'
 import { IMAGE_EXTENSIONS } from './media-type.ts'
 
@@ -44,7 +45,7 @@ async function writeNewFile(path: string, bytes: Uint8Array): Promise<void> {
   try {
     await file.writeFile(bytes).finally(() => file.close())
   } catch (cause) {
-    await rm(path, { force: true }).catch(() => {}) // half a picture is worse than none
+    await removeFile(path).catch(() => {}) // half a picture is worse than none
     throw cause
   }
 }

@@ -1,7 +1,8 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { outputPath } from '../../base/package-paths.ts'
+import { readFileSync } from '../../base/patient-files.ts'
 import { isOneOf } from '../../contracts/records.ts'
 
 export const DESKTOP_ENV_VARIABLE = 'TOVU_DESKTOP_ENV'

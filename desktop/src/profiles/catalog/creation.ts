@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import {
   initProfile,
@@ -7,6 +7,7 @@ import {
   writeProfileManifest,
 } from '@tarnel-ai/tovu-app-boot'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
+import { renameSync } from '../../base/patient-files.ts'
 import { removeTree } from '../../base/remove-tree.ts'
 import { examine } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'

@@ -1,6 +1,7 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { resolveProfileDir } from '@tarnel-ai/tovu-app-boot'
+import { readFileSync, renameSync } from '../../base/patient-files.ts'
 import { removeTree } from '../../base/remove-tree.ts'
 import { examine } from '../../base/state-file.ts'
 import { attempt, succeeds } from '../../contracts/attempt.ts'

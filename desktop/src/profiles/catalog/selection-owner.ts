@@ -1,8 +1,8 @@
 // There is one selection file, but profiles lie in each home. So `owner` says which home the file speaks for,
 // and the other homes' files wait beside it. A file is only ever moved, and never while `owner` names another
 // home than its own: wherever a kill falls, each choice is found again by its home, and by no other.
-import { renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { renameSync } from '../../base/patient-files.ts'
 import { removeTree } from '../../base/remove-tree.ts'
 import { examine, readStateFile, replaceFile } from '../../base/state-file.ts'
 import { profileKey as keyOf } from '../state/profile-key.ts'

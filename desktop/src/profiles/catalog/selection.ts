@@ -1,6 +1,7 @@
 // Which profile the launcher runs. This is the launcher's own state, so it lies outside the Kelmar home.
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { readFileSync } from '../../base/patient-files.ts'
 import {
   ensurePrivateDirectory,
   examine,

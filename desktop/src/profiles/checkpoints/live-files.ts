@@ -1,6 +1,7 @@
 // The files that a checkpoint is taken from and restored to.
-import { readFileSync, realpathSync, unlinkSync } from 'node:fs'
+import { realpathSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { readFileSync, unlinkSync } from '../../base/patient-files.ts'
 import { sha256 } from '../../base/sha256.ts'
 import { examine } from '../../base/state-file.ts'
 import { desktopError } from '../../contracts/errors.ts'

@@ -1,7 +1,8 @@
 // One slot folder. It is always the old capture or the new one, whole, wherever the process dies.
 import { randomUUID } from 'node:crypto'
-import { readdirSync, readFileSync, renameSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { readFileSync, renameSync } from '../../base/patient-files.ts'
 import { removeTree } from '../../base/remove-tree.ts'
 import { sha256 } from '../../base/sha256.ts'
 import { examine } from '../../base/state-file.ts'

@@ -1,8 +1,9 @@
 // The checkpoint store's own folders and files: private, flushed, and published by rename only.
-import { closeSync, fsyncSync, lstatSync, openSync, realpathSync, type Stats, statSync } from 'node:fs'
+import { closeSync, fsyncSync, lstatSync, realpathSync, type Stats, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
 import { readJsonFile } from '../../base/json-file.ts'
+import { openSync } from '../../base/patient-files.ts'
 import { sha256 } from '../../base/sha256.ts'
 import {
   ensurePrivateDirectory,

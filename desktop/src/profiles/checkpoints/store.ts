@@ -1,10 +1,10 @@
 // Three rotating copies of the configuration with which a profile last started healthily. A damaged slot
 // fails every operation and is never rotated past: clearing the profile's checkpoints is the way out.
 import { randomUUID } from 'node:crypto'
-import { unlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
 import { DESKTOP_PACKAGE_NAME, DESKTOP_RELEASE_CHANNEL } from '../../base/identity.ts'
+import { unlinkSync } from '../../base/patient-files.ts'
 import { removeTree } from '../../base/remove-tree.ts'
 import { examine } from '../../base/state-file.ts'
 import { desktopError } from '../../contracts/errors.ts'

@@ -1,10 +1,10 @@
 // The patch file of the Kelmar home, which applies to every profile in it.
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Patch } from '@tarnel-ai/korvel-plugin-loader'
 import { loadOptionalPatches, PROFILE_PATCH_FILENAME } from '@tarnel-ai/tovu-app-boot'
 import { parseAllDocuments } from 'yaml'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
+import { readFileSync } from '../../base/patient-files.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { DESKTOP_PACKAGE_URL } from '../resolution/installation.ts'
 import { findOverlayPackage } from '../resolution/package-overlay.ts'

@@ -1,10 +1,11 @@
 // The framework lets profiles reach the installation through links in `profiles/node_modules`. A packaged
 // build does that with the resolve hook instead, and clears away what earlier releases linked there.
-import { type Dirent, readdirSync, readlinkSync, rmdirSync, statSync, unlinkSync } from 'node:fs'
+import { type Dirent, readdirSync, readlinkSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { healProfilesModuleFallback, type Profile } from '@tarnel-ai/tovu-app-boot'
 import { INSTALLED_PACKAGES_FOLDER, isArchivePath, isInsideArchive } from '../../base/application-archive.ts'
 import { readJsonFile } from '../../base/json-file.ts'
+import { rmdirSync, unlinkSync } from '../../base/patient-files.ts'
 import { removeTree } from '../../base/remove-tree.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { isRecord } from '../../contracts/records.ts'

@@ -3,7 +3,6 @@
 //   the profile's own patch, then the machine-wide patch
 //   the Ferrow bridge, if it was asked for and is sound
 //   the launcher's projections
-import { readFileSync } from 'node:fs'
 import { isIPv4 } from 'node:net'
 import { join } from 'node:path'
 import type { Patch } from '@tarnel-ai/korvel-plugin-loader'
@@ -17,6 +16,7 @@ import { resolveTovuHome } from '@tarnel-ai/tovu-home-paths'
 import { resolveSpec } from '@tarnel-ai/tovu-settings-file'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
 import { packagePath } from '../../base/package-paths.ts'
+import { readFileSync } from '../../base/patient-files.ts'
 import { replaceFile } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'

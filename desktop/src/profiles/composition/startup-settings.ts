@@ -1,6 +1,6 @@
 // The settings that a generation fixes before its Host, and so its settings service, exists.
-import { readFileSync } from 'node:fs'
 import { resolveSpec, type Config as SettingsFileConfig } from '@tarnel-ai/tovu-settings-file'
+import { readFileSync } from '../../base/patient-files.ts'
 import { DESKTOP_SETTINGS_NAMESPACE } from '../../contracts/desktop-settings.ts'
 import { desktopError, errorCode } from '../../contracts/errors.ts'
 import {

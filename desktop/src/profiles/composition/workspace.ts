@@ -1,11 +1,12 @@
 // Plugin installs and the resolve hook rely on one layout of a profile's packages: hoisted, and without
 // peers installed automatically, which would put a second copy of the framework into the profile.
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { readProfileManifest } from '@tarnel-ai/tovu-app-boot'
 import { type Document, isMap } from 'yaml'
 import { INSTALLED_PACKAGES_FOLDER } from '../../base/application-archive.ts'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
+import { readFileSync } from '../../base/patient-files.ts'
 import { replaceFile } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'

@@ -1,10 +1,10 @@
 // The bundles that the user has switched off, per profile. Only a missing file means that there are none:
 // starting with a state that cannot be read would switch a broken bundle back on.
-import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { withFileLock, writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { isAbsolutePath } from '../../base/absolute-path.ts'
-import { ensurePrivateDirectory, examine, PRIVATE_WRITE } from '../../base/state-file.ts'
+import { whileLocked, writeAtomically } from '../../base/atomic-write.ts'
+import { readFileSync } from '../../base/patient-files.ts'
+import { ensurePrivateDirectory, examine } from '../../base/state-file.ts'
 import { desktopError, errorMessage } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
 import { assertDesktopProfileName } from '../catalog/profile-name.ts'
@@ -41,7 +41,7 @@ export async function clearDesktopProfilePluginState(statePath: string, profileN
 /** The launcher and the Host both write the file, so every change reads and writes it inside this. */
 export async function withDisabledStateLock(statePath: string, change: () => Promise<void>): Promise<void> {
   ensurePrivateDirectory(dirname(statePath), folderNotPrivate)
-  await withFileLock(statePath, change)
+  await whileLocked(statePath, change)
 }
 
 // Readers take no lock, so not through `readStateFile`, whose re-check would refuse a concurrent atomic write.
@@ -70,7 +70,7 @@ export async function writeDisabledState(statePath: string, state: DisabledState
     throw new Error('plugin-management state contains too many disabled bundles')
   }
   const text = withinSizeLimit(`${JSON.stringify({ version: 1, profiles }, null, 2)}\n`)
-  await writeFileAtomic(statePath, text, PRIVATE_WRITE)
+  await writeAtomically(statePath, text)
 }
 
 function parseState(value: unknown): DisabledState {

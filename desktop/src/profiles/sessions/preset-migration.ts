@@ -1,10 +1,12 @@
 // A session recorded under a preset that is no longer offered can be neither resumed nor switched, so its
 // header is rewritten. This must run before the framework opens any log: each has only one writer.
-import { type Dirent, lstatSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { type Dirent, lstatSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { constants, zstdCompressSync, zstdDecompressSync } from 'node:zlib'
 import { parseSessionFormatLogFilename } from '@tarnel-ai/tovu-session-format'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
+import { readFileSync, renameSync } from '../../base/patient-files.ts'
+import { removeTree } from '../../base/remove-tree.ts'
 import { createFile } from '../../base/state-file.ts'
 import { attempt, attemptJson } from '../../contracts/attempt.ts'
 import { errorMessage } from '../../contracts/errors.ts'
@@ -96,7 +98,7 @@ function presetOf(line: string): unknown {
 function replaceLog(path: string, content: Buffer): void {
   // A fixed name, so that what a failed run left does not pile up. It is never written through.
   const temporary = `${path}.preset-migration`
-  rmSync(temporary, { force: true })
+  removeTree(temporary)
   createFile(temporary, content, lstatSync(path).mode & 0o777)
   renameSync(temporary, path)
 }

@@ -1,6 +1,6 @@
-import { renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isAbsolutePath } from '../../base/absolute-path.ts'
+import { renameSync } from '../../base/patient-files.ts'
 import { examine } from '../../base/state-file.ts'
 import { desktopError } from '../../contracts/errors.ts'
 

@@ -3,16 +3,10 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { dirname, extname, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { type Document, isAlias, isMap, parseDocument, type Scalar, visit } from 'yaml'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
-import {
-  examine,
-  PRIVATE_DIRECTORY_MODE,
-  PRIVATE_WRITE,
-  readStateFile,
-  type StateFileFault,
-} from '../../base/state-file.ts'
+import { writeAtomically } from '../../base/atomic-write.ts'
+import { examine, PRIVATE_DIRECTORY_MODE, readStateFile, type StateFileFault } from '../../base/state-file.ts'
 import { attempt, attemptJson } from '../../contracts/attempt.ts'
 import { desktopError, desktopTypeError } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
@@ -67,7 +61,7 @@ export function loadSettingsDocument(documentPath: string): SettingsDocument {
       if (!examine(folder)) mkdirSync(folder, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
       // A home that was moved to another disk has left a link behind.
       if (!statSync(folder).isDirectory()) throw invalidDocument('document parent must be a directory')
-      await writeFileAtomic(path, print(changes), PRIVATE_WRITE)
+      await writeAtomically(path, print(changes))
     },
   }
 }

@@ -1,8 +1,9 @@
 // A seed runs in the Host before the framework has opened the settings document, so it needs no lock.
 import { isUtf8 } from 'node:buffer'
-import { readFileSync, statSync } from 'node:fs'
-import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
-import { PRIVATE_DIRECTORY_MODE, PRIVATE_FILE_MODE } from '../../base/state-file.ts'
+import { statSync } from 'node:fs'
+import { writeAtomically } from '../../base/atomic-write.ts'
+import { readFileSync } from '../../base/patient-files.ts'
+import { PRIVATE_FILE_MODE } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { errorCode } from '../../contracts/errors.ts'
 
@@ -22,5 +23,5 @@ export function readSeedDocument(path: string): string | undefined {
 
 export function writeSeedDocument(path: string, text: string): Promise<void> {
   const mode = attempt(() => statSync(path).mode & 0o777) ?? PRIVATE_FILE_MODE
-  return writeFileAtomic(path, text, { mode, dirMode: PRIVATE_DIRECTORY_MODE })
+  return writeAtomically(path, text, mode)
 }

@@ -1,13 +1,12 @@
 // What is left of the market switch. Nothing branches on the file; it stays readable and writable so
 // that data of earlier releases degrades cleanly.
 import { basename, dirname, resolve } from 'node:path'
-import { withFileLock, writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { assertAbsolutePath, isAbsolutePath } from '../../base/absolute-path.ts'
+import { whileLocked, writeAtomically } from '../../base/atomic-write.ts'
 import {
   ensurePrivateDirectory,
   PRIVATE_DIRECTORY_MODE,
   PRIVATE_FILE_MODE,
-  PRIVATE_WRITE,
   readStateFile,
 } from '../../base/state-file.ts'
 import { desktopError, desktopTypeError } from '../../contracts/errors.ts'
@@ -98,10 +97,10 @@ export async function writeDesktopMarketSelection(
       desktopError('Desktop Market state directory must be a real directory'),
     )
   ensureFolder()
-  await withFileLock(path, () => {
+  await whileLocked(path, () => {
     // The wait for the lock may have been long.
     ensureFolder()
-    return writeFileAtomic(path, `${JSON.stringify(STATE)}\n`, PRIVATE_WRITE)
+    return writeAtomically(path, `${JSON.stringify(STATE)}\n`)
   })
   return snapshot(false)
 }

@@ -1,14 +1,14 @@
-import { chmodSync, unlinkSync } from 'node:fs'
+import { chmodSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
+import { writeAtomically } from '../../base/atomic-write.ts'
+import { unlinkSync } from '../../base/patient-files.ts'
 import {
   ensurePrivateDirectory,
   examine,
   hasMode,
   PRIVATE_DIRECTORY_MODE,
   PRIVATE_FILE_MODE,
-  PRIVATE_WRITE,
   readStateBytes,
   readStateFile,
   type StateFileFault,
@@ -88,7 +88,7 @@ export class ProfileStateFile<State> {
     for (const folder of foldersOf(path)) ensurePrivateDirectory(folder, () => this.#notAFolder(folder))
     // Damaged or foreign state has to be cleared on purpose; a write never papers over it.
     this.read(userDataDir, profileDir)
-    await writeFileAtomic(path, `${JSON.stringify(state, null, 2)}\n`, PRIVATE_WRITE)
+    await writeAtomically(path, `${JSON.stringify(state, null, 2)}\n`)
     if (process.platform !== 'win32') chmodSync(path, PRIVATE_FILE_MODE)
     return state
   }

@@ -1,9 +1,10 @@
 // A set of generated commands is published once, in a folder named after its content, and never changed or
 // removed: a child may outlive the start that published it, and Windows cannot delete a file in use.
 import { randomUUID } from 'node:crypto'
-import { lstatSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
+import { readFileSync, renameSync } from '../../base/patient-files.ts'
 import { removeTree } from '../../base/remove-tree.ts'
 import { sha256 } from '../../base/sha256.ts'
 import {

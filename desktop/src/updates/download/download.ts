@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, rename, rm } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { removeFile, rename } from '../../base/patient-files.ts'
 import { examine } from '../../base/state-file.ts'
 import type {
   DesktopDownloadPlatform,
@@ -60,7 +61,7 @@ export async function downloadDesktopUpdate(options: DownloadDesktopUpdateOption
   } catch (cause) {
     discard(response.body)
     const failure = asCancellation(cause, signal) ?? cause
-    await rm(partial, { force: true }).catch((removal: unknown) => {
+    await removeFile(partial).catch((removal: unknown) => {
       throw new AggregateError([failure, removal], 'Failed to download and clean up the update installer.')
     })
     throw failure

@@ -1,9 +1,10 @@
 // Remembers the installer that was handed over, so that the version which it installs can delete it.
-import { lstat, rm } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
+import { writeAtomically } from '../../base/atomic-write.ts'
+import { removeFile } from '../../base/patient-files.ts'
 import { compareSemVerVersions } from '../../base/semver.ts'
-import { ensurePrivateDirectory, examine, PRIVATE_WRITE, readStateFile } from '../../base/state-file.ts'
+import { ensurePrivateDirectory, examine, readStateFile } from '../../base/state-file.ts'
 import { attemptJson } from '../../contracts/attempt.ts'
 import { hasExactKeys, isOneOf } from '../../contracts/records.ts'
 import type { DesktopDownloadPlatform } from '../../contracts/updates.ts'
@@ -43,7 +44,7 @@ export async function recordDesktopUpdateArtifact(
   const record = { stateVersion: STATE_VERSION, ...checkedArtifact(artifact) }
   if (!examine(record.path)?.isFile())
     throw invalidOptions('The retained update installer must be a regular file.')
-  await writeFileAtomic(recordPath(userDataPath), `${JSON.stringify(record)}\n`, PRIVATE_WRITE)
+  await writeAtomically(recordPath(userDataPath), `${JSON.stringify(record)}\n`)
 }
 
 /** The recorded installer, once the running version has reached the one that it installs. */
@@ -63,7 +64,7 @@ export async function pendingDesktopUpdateArtifact(
   const installer = examine(artifact.path)
   if (installer?.isFile()) return artifact
   if (installer) throw invalidOptions('The retained update installer is not a regular file.')
-  await rm(path, { force: true })
+  await removeFile(path)
   return undefined
 }
 
@@ -82,8 +83,8 @@ export async function resolveDesktopUpdateArtifact(
     given.path !== recorded.path
   )
     throw invalidOptions('The update artifact cleanup state changed.')
-  if (remove) await rm(recorded.path, { force: true })
-  await rm(path, { force: true })
+  if (remove) await removeFile(recorded.path)
+  await removeFile(path)
 }
 
 function recordPath(userDataPath: string): string {

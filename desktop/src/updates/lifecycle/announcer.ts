@@ -1,7 +1,6 @@
 import { createReadStream } from 'node:fs'
-import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
+import { writeAtomically } from '../../base/atomic-write.ts'
 import { DESKTOP_PRODUCT_NAME, DESKTOP_PRODUCT_NAME_EN } from '../../base/identity.ts'
-import { PRIVATE_WRITE } from '../../base/state-file.ts'
 import { errorCode } from '../../contracts/errors.ts'
 import { type DesktopLocale, pairedTexts } from '../../contracts/locale.ts'
 import { hasExactKeys } from '../../contracts/records.ts'
@@ -60,11 +59,7 @@ export class UpdateAnnouncer {
   async #save(): Promise<void> {
     if (this.#lifetime.aborted) return
     const state = { version: CURRENT_FORMAT.version, [CURRENT_FORMAT.key]: this.#lastNotifiedVersion }
-    await writeFileAtomic(
-      this.#adapter.statePath,
-      `${JSON.stringify(state, null, 2)}\n`,
-      PRIVATE_WRITE,
-    ).catch(() => {})
+    await writeAtomically(this.#adapter.statePath, `${JSON.stringify(state, null, 2)}\n`).catch(() => {})
   }
 }
 

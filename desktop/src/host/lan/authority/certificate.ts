@@ -1,5 +1,5 @@
 // Runs in the main process only. Each data folder has one authority, which issues a new leaf at every call.
-import { withFileLock } from '@tarnel-ai/tovu-atomic-write'
+import { whileLocked } from '../../../base/atomic-write.ts'
 import { sha256 } from '../../../base/sha256.ts'
 import { isCanonicalIpv4 } from '../../../contracts/network-access.ts'
 import {
@@ -34,7 +34,7 @@ export async function createLanHttpsCertificate(
   await prepareStateDirectory(statePath)
 
   const authority = await failingAs(stateError, 'CA state could not be accessed safely', () =>
-    withFileLock(statePath, () => loadOrCreateAuthority(statePath, protector), { waitMs: LOCK_WAIT_MS }),
+    whileLocked(statePath, () => loadOrCreateAuthority(statePath, protector), { waitMs: LOCK_WAIT_MS }),
   )
   const leaf = await failingAs(unavailableError, 'server certificate could not be generated', async () =>
     checkLeaf(await generateLeaf(authority, addresses), authority, addresses),

@@ -2,13 +2,12 @@
 // or unsafe is refused, and never repaired or replaced.
 import { chmodSync, lstatSync, mkdirSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import { writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
 import { isAbsolutePath } from '../../../base/absolute-path.ts'
+import { writeAtomically } from '../../../base/atomic-write.ts'
 import {
   hasMode,
   PRIVATE_DIRECTORY_MODE,
   PRIVATE_FILE_MODE,
-  PRIVATE_WRITE,
   readStateFile,
   type StateFileFault,
 } from '../../../base/state-file.ts'
@@ -63,7 +62,7 @@ export function readCaState(statePath: string): PersistedCaStateV1 | undefined {
 
 export function writeCaState(statePath: string, state: PersistedCaStateV1): Promise<void> {
   return failingAs(stateError, 'CA state could not be persisted safely', async () => {
-    await writeFileAtomic(statePath, `${JSON.stringify(state, null, 2)}\n`, PRIVATE_WRITE)
+    await writeAtomically(statePath, `${JSON.stringify(state, null, 2)}\n`)
     chmodSync(statePath, PRIVATE_FILE_MODE)
   })
 }

@@ -1,4 +1,3 @@
-import { rmSync } from 'node:fs'
 import { resolveTovuHome } from '@tarnel-ai/tovu-home-paths'
 import {
   clearDesktopLoginMemory,
@@ -6,6 +5,7 @@ import {
   isUserHomePath,
 } from '../../../account/login-memory.ts'
 import { logFailure, orLogFailure } from '../../../base/error-log.ts'
+import { unlinkSync } from '../../../base/patient-files.ts'
 import {
   diagnoseWindowsVolumes,
   formatWindowsVolumeConcern,
@@ -79,7 +79,7 @@ async function forgetIdentity(
   // Recovery mode would then follow the locator, and reset the previous user's home in place of this one.
   if (lastHome && lastHome !== homeDir && isUserHomePath(lastHome)) {
     orLogFailure(logger, "failed to forget the previous user's home", () =>
-      rmSync(desktopDataDirectoryStatePath(userDataDir)),
+      unlinkSync(desktopDataDirectoryStatePath(userDataDir)),
     )
   }
   await clearDesktopLoginMemory(userDataDir).catch(logFailure(logger, 'failed to forget the signed-in user'))
