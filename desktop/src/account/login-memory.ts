@@ -2,7 +2,6 @@
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { isAbsolutePath } from '../base/absolute-path.ts'
-import { writeAtomically } from '../base/atomic-write.ts'
 import { removeFile } from '../base/patient-files.ts'
 import { removeTree } from '../base/remove-tree.ts'
 import {
@@ -15,6 +14,7 @@ import {
 import { strictStateRules } from '../base/strict-state-rules.ts'
 import { attemptJson } from '../contracts/attempt.ts'
 import { hasExactKeys } from '../contracts/records.ts'
+import { writeAtomically } from '../profiles/state/atomic-write.ts'
 
 export const USER_HOMES_ROOT_DIRECTORY = 'dravel'
 

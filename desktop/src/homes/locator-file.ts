@@ -2,7 +2,6 @@
 // sign-in, which decides the home without it, gets past a damaged one: guessing could put one person's work
 // into another's home.
 import { dirname, join } from 'node:path'
-import { writeAtomically } from '../base/atomic-write.ts'
 import { unlinkSync } from '../base/patient-files.ts'
 import {
   ensurePrivateDirectory,
@@ -13,6 +12,7 @@ import {
 } from '../base/state-file.ts'
 import { strictStateRules } from '../base/strict-state-rules.ts'
 import { hasExactKeys, isWholeNumber } from '../contracts/records.ts'
+import { writeAtomically } from '../profiles/state/atomic-write.ts'
 import { boundedPath, DesktopDataDirectoryError } from './paths.ts'
 
 const MAX_STATE_BYTES = 65_536

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { dirname, join, resolve } from 'node:path'
 import { isOneLineAbsolutePath } from '../base/absolute-path.ts'
-import { whileLocked, writeAtomically } from '../base/atomic-write.ts'
 import { ensurePrivateDirectory, examine, readStateFile, type StateFileFault } from '../base/state-file.ts'
 import type { DesktopInstallationId } from '../contracts/updates.ts'
+import { whileLocked, writeAtomically } from '../profiles/state/atomic-write.ts'
 
 export const DESKTOP_INSTALLATION_ID_HEADER = 'X-TOVU-Desktop-Installation-Id'
 export const DESKTOP_INSTALLATION_ID_RELATIVE_PATH = join('identity', 'installation-id')

@@ -2,12 +2,12 @@
 // starting with a state that cannot be read would switch a broken bundle back on.
 import { dirname, join } from 'node:path'
 import { isAbsolutePath } from '../../base/absolute-path.ts'
-import { whileLocked, writeAtomically } from '../../base/atomic-write.ts'
 import { readFileSync } from '../../base/patient-files.ts'
 import { ensurePrivateDirectory, examine } from '../../base/state-file.ts'
 import { desktopError, errorMessage } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
 import { assertDesktopProfileName } from '../catalog/profile-name.ts'
+import { whileLocked, writeAtomically } from '../state/atomic-write.ts'
 import { isSafePackageList } from './package-names.ts'
 
 const MAX_PROFILES = 64

@@ -5,11 +5,11 @@ import { dirname, extname, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { type Document, isAlias, isMap, parseDocument, type Scalar, visit } from 'yaml'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
-import { writeAtomically } from '../../base/atomic-write.ts'
 import { examine, PRIVATE_DIRECTORY_MODE, readStateFile, type StateFileFault } from '../../base/state-file.ts'
 import { attempt, attemptJson } from '../../contracts/attempt.ts'
 import { desktopError, desktopTypeError } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
+import { writeAtomically } from '../state/atomic-write.ts'
 
 export const MAX_SETTINGS_DOCUMENT_BYTES = 4 * 1024 * 1024
 

@@ -1,11 +1,11 @@
 // A seed runs in the Host before the framework has opened the settings document, so it needs no lock.
 import { isUtf8 } from 'node:buffer'
 import { statSync } from 'node:fs'
-import { writeAtomically } from '../../base/atomic-write.ts'
 import { readFileSync } from '../../base/patient-files.ts'
 import { PRIVATE_FILE_MODE } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { errorCode } from '../../contracts/errors.ts'
+import { writeAtomically } from '../state/atomic-write.ts'
 
 /**
  * Only a missing document is empty: any other taken for empty would be replaced by the seed alone.

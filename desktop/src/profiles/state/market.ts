@@ -2,7 +2,6 @@
 // that data of earlier releases degrades cleanly.
 import { basename, dirname, resolve } from 'node:path'
 import { assertAbsolutePath, isAbsolutePath } from '../../base/absolute-path.ts'
-import { whileLocked, writeAtomically } from '../../base/atomic-write.ts'
 import {
   ensurePrivateDirectory,
   PRIVATE_DIRECTORY_MODE,
@@ -17,6 +16,7 @@ import {
   isDesktopMarketProviderName,
 } from '../../contracts/market.ts'
 import { hasExactKeys, isRecord } from '../../contracts/records.ts'
+import { whileLocked, writeAtomically } from './atomic-write.ts'
 
 export const DESKTOP_MARKET_IDENTITIES = Object.freeze({})
 

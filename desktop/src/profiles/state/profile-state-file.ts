@@ -1,7 +1,6 @@
 import { chmodSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
-import { writeAtomically } from '../../base/atomic-write.ts'
 import { unlinkSync } from '../../base/patient-files.ts'
 import {
   ensurePrivateDirectory,
@@ -15,6 +14,7 @@ import {
   type StateFileRules,
 } from '../../base/state-file.ts'
 import { desktopTypeError } from '../../contracts/errors.ts'
+import { writeAtomically } from './atomic-write.ts'
 import { profileKey } from './profile-key.ts'
 
 export const PROFILE_STATE_LAYOUT = {

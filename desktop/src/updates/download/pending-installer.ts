@@ -1,13 +1,13 @@
 // Remembers the installer that was handed over, so that the version which it installs can delete it.
 import { lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { writeAtomically } from '../../base/atomic-write.ts'
 import { removeFile } from '../../base/patient-files.ts'
 import { compareSemVerVersions } from '../../base/semver.ts'
 import { ensurePrivateDirectory, examine, readStateFile } from '../../base/state-file.ts'
 import { attemptJson } from '../../contracts/attempt.ts'
 import { hasExactKeys, isOneOf } from '../../contracts/records.ts'
 import type { DesktopDownloadPlatform } from '../../contracts/updates.ts'
+import { writeAtomically } from '../../profiles/state/atomic-write.ts'
 import { isSupportedVersion } from '../channels.ts'
 import {
   assertDownloadPlatform,

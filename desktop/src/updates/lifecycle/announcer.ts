@@ -1,10 +1,10 @@
 import { createReadStream } from 'node:fs'
-import { writeAtomically } from '../../base/atomic-write.ts'
 import { DESKTOP_PRODUCT_NAME, DESKTOP_PRODUCT_NAME_EN } from '../../base/identity.ts'
 import { errorCode } from '../../contracts/errors.ts'
 import { type DesktopLocale, pairedTexts } from '../../contracts/locale.ts'
 import { hasExactKeys } from '../../contracts/records.ts'
 import type { DesktopNotification, DesktopUpdateAdapter } from '../../contracts/runtime.ts'
+import { writeAtomically } from '../../profiles/state/atomic-write.ts'
 import { readCappedJson } from '../capped-json.ts'
 import { isSupportedVersion } from '../channels.ts'
 

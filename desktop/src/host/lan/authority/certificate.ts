@@ -1,7 +1,8 @@
 // Runs in the main process only. Each data folder has one authority, which issues a new leaf at every call.
-import { whileLocked } from '../../../base/atomic-write.ts'
+
 import { sha256 } from '../../../base/sha256.ts'
 import { isCanonicalIpv4 } from '../../../contracts/network-access.ts'
+import { whileLocked } from '../../../profiles/state/atomic-write.ts'
 import {
   type DesktopLanHttpsCertificate,
   DesktopLanHttpsCertificateError,

@@ -3,7 +3,6 @@
 import { chmodSync, lstatSync, mkdirSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { isAbsolutePath } from '../../../base/absolute-path.ts'
-import { writeAtomically } from '../../../base/atomic-write.ts'
 import {
   hasMode,
   PRIVATE_DIRECTORY_MODE,
@@ -14,6 +13,7 @@ import {
 import { attemptJson } from '../../../contracts/attempt.ts'
 import { errorCode } from '../../../contracts/errors.ts'
 import { hasExactKeys, isRecord } from '../../../contracts/records.ts'
+import { writeAtomically } from '../../../profiles/state/atomic-write.ts'
 import { failingAs, stateError } from './failures.ts'
 
 export const MAX_STATE_BYTES = 128 * 1024

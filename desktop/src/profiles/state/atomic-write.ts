@@ -1,8 +1,9 @@
 // The framework's way to replace a file, and to lock one against its other writers. Whether it tries again while
 // Windows refuses for a moment is the framework's business, so these do.
+// biome-ignore lint/style/noRestrictedImports: this is the door that the rule names
 import { type FileLockOptions, withFileLock, writeFileAtomic } from '@tarnel-ai/tovu-atomic-write'
-import { retryInBackground } from './patient-files.ts'
-import { PRIVATE_DIRECTORY_MODE, PRIVATE_FILE_MODE } from './state-file.ts'
+import { retryInBackground } from '../../base/patient-files.ts'
+import { PRIVATE_DIRECTORY_MODE, PRIVATE_FILE_MODE } from '../../base/state-file.ts'
 
 export function writeAtomically(path: string, text: string, mode = PRIVATE_FILE_MODE): Promise<void> {
   return retryInBackground(() => writeFileAtomic(path, text, { mode, dirMode: PRIVATE_DIRECTORY_MODE }))
