@@ -21,7 +21,9 @@ export interface PublishedPackage {
 export function packageRegistry(packages: readonly PublishedPackage[]) {
   const releases = packages.map((source) => {
     const { name, version } = source.manifest
-    return { source, path: `/${name}/-/${version}.tgz`, archive: pack(source) }
+    // Where every registry has it. Lockfiles would name any other place.
+    const path = `/${name}/-/${name.split('/').at(-1)}-${version}.tgz`
+    return { source, path, archive: pack(source) }
   })
   return serve((request, response) => {
     const path = decodeURIComponent(request.url ?? '')

@@ -1,5 +1,7 @@
+import { execFile } from 'node:child_process'
 import { chmodSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
 import { PNPM_POLICY } from '../src/profiles/packages/policy.ts'
 import { packagedDependencyPath } from '../src/profiles/resolution/packaged-runtime-path.ts'
 import { temporaryFolder } from './files.ts'
@@ -28,4 +30,16 @@ export function packageRuntime(files: Record<string, string> = {}) {
     tovuBootstrapPath: join(homeDir, 'bootstrap.mjs'),
     platformVersion: '43.0.0',
   }
+}
+
+/** Runs the real pnpm in the profile, as the user's own terminal does. */
+export function runPnpm(
+  { pnpmBinPath, profileDir }: ReturnType<typeof packageRuntime>,
+  args: readonly string[],
+  env?: NodeJS.ProcessEnv,
+) {
+  return promisify(execFile)(process.execPath, [pnpmBinPath, ...args], {
+    cwd: profileDir,
+    env: { ...process.env, CI: 'true', ...env },
+  })
 }

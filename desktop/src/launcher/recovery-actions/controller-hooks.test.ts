@@ -1,9 +1,11 @@
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { temporaryFolder, writeFiles } from '../../../testing/files.ts'
-import { packageRuntime } from '../../../testing/package-runtime.ts'
+import { packageRegistry } from '../../../testing/package-registry.ts'
+import { packageRuntime, runPnpm } from '../../../testing/package-runtime.ts'
 import { DesktopProfileCheckpoint } from '../../profiles/checkpoints/store.ts'
+import { reconcileProfileWorkspace } from '../../profiles/composition/workspace.ts'
 import { materializeProfile } from '../../profiles/packages/materializer.ts'
 import { recoveryControllerHooks } from './controller-hooks.ts'
 
@@ -20,4 +22,28 @@ it('rolls a profile back to before its first plugin, when it had no lockfile', a
   const hooks = recoveryControllerHooks(runtime, runtime, { error: vi.fn(), errorCause: vi.fn() })
   await hooks.afterCheckpointRestore(checkpoints.restoreSlot('slot-1'))
   expect(isInstalled()).toBe(false)
+})
+
+it('rolls a profile back offline to a checkpoint whose last install was cut short', async () => {
+  const { origin, server } = await packageRegistry([
+    { manifest: { name: 'plugin', version: '1.0.0' } },
+    { manifest: { name: 'late', version: '1.0.0' }, download: 'breaks off' },
+  ])
+  const runtime = packageRuntime({
+    'profiles/work/package.json': '{"dependencies":{"plugin":"1.0.0"}}',
+    'profiles/work/.npmrc': `registry=${origin}`,
+  })
+  const { profileDir } = runtime
+  reconcileProfileWorkspace(profileDir)
+  await materializeProfile({ ...runtime, updateLockfile: true })
+  await expect(runPnpm(runtime, ['add', 'late', '--config.fetchRetries=0'])).rejects.toThrow('add late')
+  const checkpoints = new DesktopProfileCheckpoint({ userDataDir: temporaryFolder(), profileDir })
+  checkpoints.captureHealthy()
+  rmSync(join(profileDir, 'node_modules'), { recursive: true })
+  writeFiles(profileDir, { 'package.json': '{}' })
+  server.close().closeAllConnections()
+
+  const hooks = recoveryControllerHooks(runtime, runtime, { error: vi.fn(), errorCause: vi.fn() })
+  await hooks.afterCheckpointRestore(checkpoints.restoreSlot('slot-1'))
+  expect(existsSync(join(profileDir, 'node_modules/plugin'))).toBe(true)
 })

@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import { maskSecrets } from '../../base/mask-secrets.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
 import type { DesktopTerminalSpec } from '../../contracts/runtime.ts'
@@ -62,10 +60,9 @@ export function recoveryControllerHooks(
       run('plugin-change', () => removeRecoveryPlugin({ ...commands, ...profile, packageName })),
     async afterCheckpointRestore({ dependencyMaterializationRequired }: RestoreResult): Promise<void> {
       if (!dependencyMaterializationRequired) return
-      // A checkpoint from before the first plugin has no lockfile, and pnpm refuses to freeze a missing one.
-      const updateLockfile = !existsSync(join(profile.profileDir, 'pnpm-lock.yaml'))
+      // The manifest decides: the lockfile may be missing, or ahead of it after an install that was cut short.
       await run('dependency-materialization', () =>
-        materializeProfile({ ...commands, ...profile, updateLockfile }),
+        materializeProfile({ ...commands, ...profile, updateLockfile: true }),
       )
     },
   }

@@ -1,10 +1,8 @@
-import { execFile } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { describe, expect, it, vi } from 'vitest'
 import { packageRegistry } from '../../../testing/package-registry.ts'
-import { packageRuntime } from '../../../testing/package-runtime.ts'
+import { packageRuntime, runPnpm } from '../../../testing/package-runtime.ts'
 import { formatProfileMaterializationFailure, materializeProfile } from './materializer.ts'
 import {
   formatRecoveryPluginRemoveFailure,
@@ -20,17 +18,6 @@ const POLICY = ['--config.strictDepBuilds=false', RELEASE_AGE]
 function scripted(script: string) {
   const runtime = packageRuntime({ 'bootstrap.mjs': script })
   return { ...runtime, pnpmBinPath: runtime.tovuBootstrapPath, packageName: '@scope/plugin' }
-}
-
-function runPnpm(
-  { pnpmBinPath, profileDir }: ReturnType<typeof packageRuntime>,
-  args: readonly string[],
-  env?: NodeJS.ProcessEnv,
-) {
-  return promisify(execFile)(process.execPath, [pnpmBinPath, ...args], {
-    cwd: profileDir,
-    env: { ...process.env, CI: 'true', ...env },
-  })
 }
 
 it('installs a plugin, rebuilds it from the frozen lockfile and removes it, with the real pnpm', async () => {
