@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { openDesktopSettings } from '../desktop/testing/client-page.ts'
-import { confirm, pageOf, WEB_CLIENT } from './machine.ts'
+import { confirm, PATIENTLY, pageOf, WEB_CLIENT } from './machine.ts'
 import { office, signIn, signOut } from './office.ts'
 
 test('goes from the account menu to the settings, changes the material and restarts from there', async (context) => {
@@ -34,6 +34,9 @@ test('as Linux, restarts into a profile made in the settings, which the next use
   await openDesktopSettings(page)
   await page.getByLabel('Profile name').fill('work')
   await page.keyboard.press('Enter')
+  await expect
+    .poll(profileEntry, PATIENTLY)
+    .toMatchObject({ submenu: [{ label: 'desktop' }, { label: 'work' }, { label: 'New Profile…' }] })
   await page.getByRole('radio', { name: /^work/ }).click()
   await confirm(shell, 'Restart')
 

@@ -81,13 +81,14 @@ it('refuses every call after the generation, and restarts for no selection that 
 })
 
 it('lists the profiles in the tray, and creates and selects one from there', async () => {
-  const { ctx, launcher } = await setUp()
+  const { ctx, profiles, launcher } = await setUp()
   const items = new Set<DesktopTrayItem>()
+  const refresh = vi.fn()
   const runtime = {
     locale: 'en',
     registerTrayItem(item: DesktopTrayItem) {
       items.add(item)
-      return { dispose: () => items.delete(item) }
+      return { refresh, dispose: () => items.delete(item) }
     },
     openProfileCreateWindow: (request: DesktopProfileCreateRequest) => request.onSubmit('fresh'),
   }
@@ -109,6 +110,9 @@ it('lists the profiles in the tray, and creates and selects one from there', asy
   expect(launcher.create.mock.calls).toEqual([['fresh']])
   expect(launcher.persistSelection.mock.calls).toEqual([['fresh']])
   await expect(entries[1]?.invoke()).rejects.toThrow('already selected for restart')
+  expect(refresh).toHaveBeenCalledOnce()
+  await profiles.delete('工作 profile')
+  expect(refresh).toHaveBeenCalledTimes(2)
   await ctx.fiber.dispose()
   expect(items.size).toBe(0)
 })

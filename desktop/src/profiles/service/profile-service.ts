@@ -43,6 +43,10 @@ declare module '@tarnel-ai/korvel' {
   interface Services {
     desktopProfiles: DesktopProfiles
   }
+  interface Events {
+    /** The service has created or deleted a profile. */
+    'desktop/profiles-changed'(): void
+  }
 }
 
 export class DesktopProfileService extends Service implements DesktopProfiles {
@@ -71,7 +75,9 @@ export class DesktopProfileService extends Service implements DesktopProfiles {
   create(name: string): DesktopProfileSummary {
     this.#assertActive()
     if (!this.#bootstrap.create) throw desktopError('profile creation is unavailable')
-    return this.#bootstrap.create(name)
+    const created = this.#bootstrap.create(name)
+    this.ctx.emit('desktop/profiles-changed')
+    return created
   }
 
   list(): readonly DesktopProfileSummary[] {
@@ -128,6 +134,7 @@ export class DesktopProfileService extends Service implements DesktopProfiles {
     if (!this.#bootstrap.delete) throw desktopError('profile deletion is unavailable')
     await this.#bootstrap.delete(name)
     this.#assertActive()
+    this.ctx.emit('desktop/profiles-changed')
   }
 
   async #commit(name: string): Promise<DesktopProfileSelection> {

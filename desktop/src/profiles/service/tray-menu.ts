@@ -14,6 +14,7 @@ export function apply(ctx: Context): void {
     const registration = ctx.desktopRuntime.registerTrayItem(
       profileMenu(ctx.desktopRuntime, ctx.desktopProfiles),
     )
+    ctx.on('desktop/profiles-changed', () => registration.refresh())
     return () => registration.dispose()
   }, 'tovu-plugin-desktop: profile tray menu')
 }
