@@ -20,6 +20,7 @@ async function launch(
   const steps: string[] = []
   const launching = chatLaunchService({
     list,
+    showConversation() {},
     startSession() {
       steps.push('start')
       setTimeout(() => list.set({ byId, current: 'fresh' }), 30)

@@ -1,6 +1,7 @@
 // Lets a plugin jump from its own surface to a blank chat, with a preset and a draft if it likes.
 import type {} from '@tarnel-ai/tovu-api-remotes/client'
 import type {} from '@tarnel-ai/tovu-client-ui-conversation/client'
+import type {} from '@tarnel-ai/tovu-client-ui-layout/client'
 import type { ClientContext } from '@tarnel-ai/tovu-web-frontend/types'
 import { errorMessage } from '../contracts/errors.ts'
 import { provideService } from './page/service.ts'
@@ -35,6 +36,8 @@ export interface ChatLaunchSessions {
 
 export interface ChatLaunchDeps {
   list: Observable<ChatLaunchSessions>
+  /** Leaves the panel that another plugin may have put in the conversation's place. */
+  showConversation(): void
   startSession(): unknown
   selectPreset(
     sessionId: string,
@@ -124,6 +127,7 @@ export function chatLaunchService(deps: ChatLaunchDeps): DesktopChatLaunchServic
         const budget = Number.isFinite(timeoutMs) ? timeoutMs : DEFAULT_TIMEOUT_MS
         const deadline = Date.now() + budget
         closeDesktopRail()
+        deps.showConversation()
         const sessionId = await reachBlankSession(deps, deadline)
         if (preset !== undefined) await applyPreset(deps, sessionId, preset, budget)
         if (draft !== undefined && !(await waitUntil(deps, deadline, () => deps.writeDraft(sessionId))))
@@ -148,6 +152,7 @@ function frameworkDeps(ctx: ClientContext, request: DesktopChatLaunchRequest): C
       getSnapshot: () => required('sessions').list.getSnapshot(),
       subscribe: (listener) => ctx.get('sessions')?.list.subscribe(listener) ?? (() => {}),
     },
+    showConversation: () => ctx.get('layout')?.selectPanel(null),
     startSession: () => required('uiWorkspace').startSession(),
     selectPreset: (sessionId, preset) => ctx.remote.agentPresets.select(sessionId, preset),
     writeDraft(sessionId) {

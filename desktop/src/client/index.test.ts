@@ -27,7 +27,12 @@ test("on Linux, adds the rail and the account menu to the framework's own layout
   expect(await page.locator('.tovuDesktopFrame, .tovuDesktopRail__windowControls').count()).toBe(0)
   expect(await avatar.getAttribute('aria-label')).toBe('未登录')
 
-  // The market's entry launches a chat with the builder preset and a draft.
+  // The market's entry launches a chat with the builder preset and a draft, in place of another plugin's panel.
+  await page.evaluate(() => {
+    window.neighbour.slots.register({ name: 'main', key: 'files' }, () => 'the files panel')
+    window.neighbour.get('layout')?.selectPanel('files')
+  })
+  await page.getByText('the files panel').waitFor()
   await page.getByRole('button', { name: 'Agents' }).click()
   await page.getByRole('dialog', { name: 'Agents' }).getByRole('button', { name: 'Create an agent' }).click()
   await eventually(() => page.getByRole('textbox').inputValue()).toContain('Help me create an agent')
