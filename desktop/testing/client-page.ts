@@ -3,7 +3,7 @@
 import type { ClientContext } from '@tarnel-ai/tovu-web-frontend/types'
 import { chromium, type Page } from 'playwright-core'
 import { expect, onTestFinished, type TestContext } from 'vitest'
-import type {} from '../src/client/index.ts'
+import type { DesktopUser } from '../src/client/index.ts'
 import { DESKTOP_PAGE_MARKERS } from '../src/contracts/page-markers.ts'
 import { clientPluginFiles } from './client-plugin.ts'
 import { bootTestHost, type TestHostOptions } from './host.ts'
@@ -58,7 +58,7 @@ export async function startClientPage(context: TestContext, options: TestHostOpt
 /** Replaces the market's sign-in provider with one whose user is signed in. */
 export function signIn(
   page: Page,
-  user = { id: '7', userName: 'admin', displayName: '测试管理员' },
+  user: DesktopUser = { id: '7', userName: 'admin', displayName: '测试管理员' },
 ): Promise<void> {
   return page.evaluate((user) => {
     window.neighbour.get('desktopUser')?.setProvider({

@@ -48,9 +48,11 @@ test("on Linux, adds the rail and the account menu to the framework's own layout
     return names
   })
   await page.getByRole('button', { name: 'Odd' }).locator('[data-icon=question]').waitFor()
-  await signIn(page)
+  await signIn(page, { id: '7', userName: 'admin', displayName: ' ', avatar: 'data:image/png,broken' })
   expect(await announced.jsonValue()).toEqual(['admin'])
+  await page.getByRole('button', { name: 'admin' }).locator('[data-icon=user]').waitFor()
 
+  await signIn(page)
   await page.getByRole('button', { name: '测试管理员' }).click()
   for (const name of ['help', 'logs', 'open-logs-folder']) await item(name).click()
   await eventually(() => host.runtime.runMenuAction).toHaveBeenCalledExactlyOnceWith('openLogsDirectory')

@@ -24,9 +24,16 @@ function subscribeDark(listener: () => void): () => void {
 const consumeKey: MenuProps['onClick'] = ({ domEvent }) => domEvent.preventDefault()
 
 export function DesktopUserAvatarGlyph({ user }: { readonly user: DesktopUser | null }) {
-  const className = user ? 'tovuDesktopUserAvatar' : 'tovuDesktopUserAvatar--anonymous'
-  if (!user?.avatar) return <Avatar size={36} className={className} icon={<UserOutlined aria-hidden />} />
-  return <Avatar size={36} className={className} src={user.avatar} alt={shownUserName(user) || undefined} />
+  return (
+    <Avatar
+      size={36}
+      className={user ? 'tovuDesktopUserAvatar' : 'tovuDesktopUserAvatar--anonymous'}
+      src={user?.avatar || undefined}
+      alt={(user && shownUserName(user)) || undefined}
+      // Also in place of an image that cannot be shown.
+      icon={<UserOutlined aria-hidden />}
+    />
+  )
 }
 
 export function DesktopUserRailAvatar() {

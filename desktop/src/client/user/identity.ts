@@ -62,7 +62,7 @@ export function activeUserProvider(): DesktopUserProvider | undefined {
 }
 
 export function shownUserName(user: DesktopUser): string {
-  return (user.displayName ?? user.userName ?? '').trim()
+  return user.displayName?.trim() || (user.userName ?? '').trim()
 }
 
 function update(next: DesktopUserSnapshot): void {
