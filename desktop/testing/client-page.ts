@@ -13,10 +13,17 @@ declare global {
   interface Window {
     /** The context of a plugin that loads beside the desktop's. */
     neighbour: ClientContext
+    /** What the page's plugins share. */
+    shared: { react: typeof import('react'); antd: typeof import('antd') }
   }
 }
 
-const NEIGHBOUR = "{ inject: ['slots'], apply(ctx) { window.neighbour = ctx } }"
+const NEIGHBOUR = `{
+  inject: ['slots'],
+  apply(ctx) {
+    Object.assign(window, { neighbour: ctx, shared: { react: require('react'), antd: require('antd') } })
+  },
+}`
 const NEIGHBOUR_FILES = {
   'korvel.patch.yml': '- insert: [{ id: neighbour, name: neighbour }]',
   ...clientPluginFiles('neighbour', NEIGHBOUR, 'profiles/desktop/node_modules'),

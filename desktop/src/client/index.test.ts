@@ -124,6 +124,48 @@ test('the rail serves the keyboard, and outlasts crowding and a plugin that thro
   await press('a', page.getByRole('textbox'))
 })
 
+test('Escape closes what lies over a surface before the surface itself', async (context) => {
+  const { page, load } = await startClientPage(context)
+  const surface = page.getByRole('dialog', { name: 'Form' })
+  const list = page.getByTitle('one')
+  const question = page.getByRole('dialog', { name: 'Sure?' })
+  const menu = page.getByTestId('menuitem-user-profile')
+  await load()
+  await signIn(page)
+  await page.evaluate(() => {
+    const { createElement, useState } = window.shared.react
+    const { Modal, Select } = window.shared.antd
+    function Form() {
+      const [asking, setAsking] = useState(false)
+      return createElement(
+        'form',
+        {},
+        createElement(Select, { options: [{ value: 'one' }] }),
+        createElement('button', { type: 'button', onClick: () => setAsking(true) }, 'Ask'),
+        createElement(Modal, { title: 'Sure?', open: asking, onCancel: () => setAsking(false) }),
+      )
+    }
+    const render = () => createElement(Form)
+    window.neighbour
+      .get('desktopRail')
+      ?.registerEntry({ id: 'form', icon: 'FormOutlined', label: 'Form', render })
+  })
+  await page.getByRole('button', { name: 'Form' }).click()
+  for (const [opener, over] of [
+    [surface.locator('.ant-select'), list],
+    [surface.getByRole('button', { name: 'Ask' }), question],
+    [page.getByTestId('button-user-avatar'), menu],
+  ] as const) {
+    await opener.click()
+    await over.waitFor()
+    await page.keyboard.press('Escape')
+    await over.waitFor({ state: 'hidden' })
+    expect(await surface.isVisible()).toBe(true)
+  }
+  await page.keyboard.press('Escape')
+  await surface.waitFor({ state: 'detached' })
+})
+
 test('on macOS, owns the columns and the theme', async (context) => {
   const { host, page, load, errors } = await startClientPage(context, { platform: 'darwin' })
   const grid = () => eventually(() => columns(page))
@@ -229,6 +271,7 @@ test.for([
   await expectSoundDragAreas(page)
   await page.keyboard.press('Escape')
   await page.getByRole('menu').first().waitFor({ state: 'detached' })
+  await page.keyboard.press('Escape')
 
   await openDesktopSettings(page)
   await expectSoundDragAreas(page)

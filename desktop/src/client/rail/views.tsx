@@ -4,6 +4,7 @@ import { DesktopBrandMark } from '../brand/marks.tsx'
 import type { DesktopClientEnvironment } from '../environment.ts'
 import { returnFocus } from '../page/focus.ts'
 import { DesktopUserRailAvatar } from '../user/avatar.tsx'
+import { closeOnEscape } from './escape.ts'
 import { resolveRailIcon } from './icon.tsx'
 import { PluginContent } from './plugin-content.tsx'
 import {
@@ -82,22 +83,11 @@ export function DesktopRailView({ environment: { platform, mode } }: RailProps) 
   )
 }
 
-function closeOnEscape({ key, isComposing }: KeyboardEvent): void {
-  // While an input method is composing, the key only cancels its candidates.
-  if (key !== 'Escape' || isComposing) return
-  // The surface is a dialog itself. With a second one open, the key is that one's.
-  if (document.querySelectorAll('[role="dialog"]').length <= 1) closeDesktopRail()
-}
-
 function OpenSurface({
   entry,
   environment: { platform, mode },
 }: RailProps & { readonly entry: DesktopRailEntry }) {
-  useEffect(() => {
-    // Capturing, so that the count is taken before a nested dialog has closed on the same key.
-    document.addEventListener('keydown', closeOnEscape, true)
-    return () => document.removeEventListener('keydown', closeOnEscape, true)
-  }, [])
+  useEffect(closeOnEscape, [])
 
   // Otherwise the keyboard would go on through the Web client, which now lies hidden underneath.
   const surface = useRef<HTMLElement>(null)
