@@ -67,6 +67,21 @@ test.for([
   },
 )
 
+test('keeps what a tool sets up in a zsh that had no start-up file', (context) => {
+  const SHELL = requireProgram('zsh', context)
+  const values = terminalValues('darwin')
+  symlinkSync(process.execPath, values.appExecutable)
+  const HOME = temporaryFolder({ 'tools/node': '' })
+  const open = (input: string) => {
+    const { welcomePath } = prepareDesktopTerminalFiles(values)
+    return typeInto(welcomePath, input, { SHELL, HOME }).stdout
+  }
+  open(
+    'chmod +x ~/tools/node; echo \'export OWN=kept PATH="$HOME/tools:$PATH"\' >> "${ZDOTDIR:-$HOME}/.zshrc"',
+  )
+  expect(open('echo "$OWN $(which node)"')).toContain(`kept ${values.stateDir}/bin/node\n`)
+})
+
 test('the real framework command and pnpm change the active profile', (context) => {
   const values = {
     ...terminalValues('darwin'),

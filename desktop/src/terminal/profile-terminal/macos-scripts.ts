@@ -34,9 +34,10 @@ function desktopValues(homeDir: string): string[] {
 
 export function zshStartup(homeDir: string, shimDir: string): string {
   return posixText([
-    'if [[ -n "${TOVU_DESKTOP_USER_ZDOTDIR-}" && -r "$TOVU_DESKTOP_USER_ZDOTDIR/.zshrc" ]]; then',
+    // Also without a file of theirs: a tool that creates one must not write into ours, which is replaced.
+    'if [[ -n "${TOVU_DESKTOP_USER_ZDOTDIR-}" ]]; then',
     '  ZDOTDIR="$TOVU_DESKTOP_USER_ZDOTDIR"',
-    '  source "$ZDOTDIR/.zshrc"',
+    '  [[ -r "$ZDOTDIR/.zshrc" ]] && source "$ZDOTDIR/.zshrc"',
     'fi',
     ...desktopValues(homeDir),
     'typeset -U path',
