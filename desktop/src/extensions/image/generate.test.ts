@@ -4,6 +4,7 @@ import { Context } from '@tarnel-ai/korvel'
 import { SessionId } from '@tarnel-ai/tovu-session'
 import * as Tools from '@tarnel-ai/tovu-tools'
 import { startImageRelay } from 'stand-in-services/image-relay'
+import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici'
 import { expect, onTestFinished, test } from 'vitest'
 import { temporaryFolder } from '../../../testing/files.ts'
 import { type ImageToolConfig, resolveImageToolConfig } from './config.ts'
@@ -105,6 +106,23 @@ test('gives up at its deadline, and on a reference that is no picture file', asy
   expect((await draw({ reference: join(temporaryFolder({ a: 'GIF89a' }), 'a') })).text).toContain(
     '不能当参考图',
   )
+})
+
+test("waits as long as its deadline allows, whatever the platform's own limits", async () => {
+  const platform = getGlobalDispatcher()
+  onTestFinished(() => setGlobalDispatcher(platform))
+  // Node checks these limits once a second.
+  setGlobalDispatcher(new Agent({ headersTimeout: 1, bodyTimeout: 1 }))
+  const stalledBody = { headers: { 'content-length': '99' }, body: '{' }
+  const texts = ['hang' as const, stalledBody].map(async (fault) => {
+    const { relay, draw } = await studio({ timeoutMs: 3000 })
+    relay.fail(fault)
+    return (await draw()).text
+  })
+  expect(await Promise.all(texts)).toEqual([
+    expect.stringContaining('未完成（请求超过 3000ms 未返回'),
+    expect.stringContaining('读取失败（请求超过 3000ms 未返回'),
+  ])
 })
 
 test("counts the session's stop and the registry's budget as cancellations", async () => {

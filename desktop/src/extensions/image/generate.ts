@@ -1,5 +1,6 @@
 import { basename, resolve } from 'node:path'
 import type { ImageMediaType } from '@tarnel-ai/tovu-attachment'
+import type { Dispatcher } from 'undici'
 import { maskSecrets } from '../../base/mask-secrets.ts'
 import { sha256 } from '../../base/sha256.ts'
 import { errorMessage } from '../../contracts/errors.ts'
@@ -117,12 +118,14 @@ async function askRelay(
   } catch (cause) {
     throw new Error(`出图失败：${redact(errorMessage(cause))}`)
   }
+  const patience = await platformPatience()
   const deadline = AbortSignal.timeout(config.timeoutMs)
   const response = await fetchWithinOrigin(fetchImpl, url, {
     method: 'POST',
     headers: { 'content-type': 'application/json', 'x-goog-api-key': config.apiKey },
     body: JSON.stringify(body),
     signal: signal ? AbortSignal.any([deadline, signal]) : deadline,
+    ...patience,
   }).catch((cause) => {
     throw new Error(`出图失败：请求 ${quote(url)} 未完成（${reason(cause)}）。`)
   })
@@ -133,6 +136,15 @@ async function askRelay(
   throw new Error(
     `出图失败：中转返回 HTTP ${response.status} ${redact(response.statusText)}（${cutRelayText(redact(text)) || '无响应体'}）。`,
   )
+}
+
+/** By itself `fetch` gives up after 300 s without a header, or without a further part of the body. */
+async function platformPatience(): Promise<{ dispatcher: Dispatcher }> {
+  const { getGlobalDispatcher } = await import('undici')
+  const dispatcher = getGlobalDispatcher().compose(
+    (dispatch) => (options, handler) => dispatch({ ...options, headersTimeout: 0, bodyTimeout: 0 }, handler),
+  )
+  return { dispatcher }
 }
 
 function interruption(
