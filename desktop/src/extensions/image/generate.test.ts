@@ -10,6 +10,7 @@ import { temporaryFolder } from '../../../testing/files.ts'
 import { type ImageToolConfig, resolveImageToolConfig } from './config.ts'
 import { type GenerateImageRequest, generateImageToFile } from './generate.ts'
 import * as ImageTool from './plugin.ts'
+import { createGenerateImageTool } from './tool.ts'
 
 const JPEG = Buffer.from([0xff, 0xd8, 0xff, 0xe0])
 const answerWith = (...parts: object[]) => ({ json: { candidates: [{ content: { parts } }] } })
@@ -163,4 +164,14 @@ test('the tool still saves the picture without an attachment store, and leaves w
   })
   await plugin.dispose()
   expect(ctx.tools.get('generate_image')).toBeUndefined()
+})
+
+test.for([
+  [{ prompt: 'a dog', tier: 'fast', reference: ['/a.png'] }, '按参考图改图（快速档）：a dog'],
+  [{ prompt: 'a dog', tier: 3, reference: '/a.png' }, '生成图片（商用档）：a dog'],
+  [{ prompt: ['a dog'], reference: [] }, '生成图片（商用档）：'],
+  [null, '生成图片（商用档）：'],
+] as const)('shows a card for %j, which the model sent unchecked', ([args, title]) => {
+  const tool: Tools.Tool = createGenerateImageTool(new Context(), resolveImageToolConfig({}, {}))
+  expect(tool.presentCall?.(args)).toMatchObject({ title })
 })

@@ -3,6 +3,7 @@ import { AttachmentId } from '@tarnel-ai/tovu-attachment'
 import { defineTool, type ValueOf } from '@tarnel-ai/tovu-tools'
 import { errorMessage } from '../../contracts/errors.ts'
 import { GENERATED_IMAGE_TOOL_NAME, IMAGE_MEDIA_TYPES } from '../../contracts/generated-image.ts'
+import { isRecord } from '../../contracts/records.ts'
 import {
   IMAGE_TIER_LABELS,
   IMAGE_TIER_NAMES,
@@ -95,8 +96,13 @@ export function createGenerateImageTool(ctx: Context, config: ResolvedImageToolC
       })
       return outcome.ok ? attach(ctx, outcome) : outcome
     },
-    presentCall({ prompt, tier, reference }) {
-      const action = reference?.length ? '按参考图改图' : '生成图片'
+    /** Shows what the model sent, before anything has checked it. */
+    presentCall(args: unknown) {
+      const given: Record<string, unknown> = isRecord(args) ? args : {}
+      const prompt = typeof given.prompt === 'string' ? given.prompt : ''
+      const tier = typeof given.tier === 'string' ? given.tier : undefined
+      const action =
+        Array.isArray(given.reference) && given.reference.length > 0 ? '按参考图改图' : '生成图片'
       const shown =
         prompt.length > MAX_TITLE_PROMPT_LENGTH ? `${prompt.slice(0, MAX_TITLE_PROMPT_LENGTH)}…` : prompt
       return {
