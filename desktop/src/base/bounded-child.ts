@@ -2,6 +2,7 @@
 import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
+import { Deadline } from './timer.ts'
 
 const TASKKILL_TIMEOUT_MS = 5000
 
@@ -54,7 +55,7 @@ export async function runBoundedChild(
   })
 
   let stopped: BoundedChildStop | undefined
-  let killTimer: NodeJS.Timeout | undefined
+  const [deadline, grace] = [new Deadline(), new Deadline()]
   const endTree = hasGroup ? signalTree : endWindowsTree
   const kill = () => {
     endTree(child, 'SIGKILL')
@@ -67,14 +68,14 @@ export async function runBoundedChild(
     stopped = cause
     if (graceMs === 0) return kill()
     endTree(child, 'SIGTERM')
-    killTimer = setTimeout(kill, graceMs).unref()
+    grace.start(graceMs, kill)
   }
   const abort = () => stop({ reason: 'abort' })
   const overflow = () => stop({ reason: 'output' })
 
   const stdout = collect(child.stdout, options.maxOutputBytes, overflow)
   const stderr = collect(child.stderr, options.maxOutputBytes, overflow)
-  const deadline = setTimeout(() => stop({ reason: 'deadline' }), options.timeoutMs).unref()
+  deadline.start(options.timeoutMs, () => stop({ reason: 'deadline' }))
   const closed = Promise.withResolvers<Pick<BoundedChildResult, 'exitCode' | 'signal'>>()
   child.once('close', (exitCode, signal) => closed.resolve({ exitCode, signal }))
   child.on('error', (error) => stop({ reason: 'error', error }))
@@ -82,8 +83,8 @@ export async function runBoundedChild(
   if (!child.stdout || (errorStream === 'pipe' && !child.stderr)) stop({ reason: 'no-pipes' })
 
   const exit = await closed.promise
-  clearTimeout(deadline)
-  clearTimeout(killTimer)
+  deadline.cancel()
+  grace.cancel()
   signal?.removeEventListener('abort', abort)
   // Descendants with pipes of their own may have ignored the terminate signal that ended the leader.
   if (stopped && hasGroup) signalGroup(child, 'SIGKILL')

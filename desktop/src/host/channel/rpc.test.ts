@@ -45,7 +45,7 @@ it('answers a missing handler, a failure and a result that cannot be sent with t
   await expect(caller.call('work', [1n])).rejects.toThrow('BigInt')
 })
 
-it('cancels the callee at a time-out or an abort, and never times an interactive call out', async () => {
+it('cancels the callee after its time awake or at an abort, and never times an interactive call out', async () => {
   vi.useFakeTimers()
   const [caller, callee] = channel(1000)
   const signals = neverAnswering(callee)
@@ -53,6 +53,9 @@ it('cancels the callee at a time-out or an abort, and never times an interactive
   const timed = caller.call('work', []).catch(String)
   const interactive = caller.call('work', [], { timeoutMs: 0, signal: abort.signal }).catch(String)
 
+  // The computer sleeps: on waking, whatever has become due runs at once.
+  await vi.advanceTimersToNextTimerAsync()
+  expect(signals.map((signal) => signal.aborted)).toEqual([false, false])
   await vi.advanceTimersByTimeAsync(3_600_000)
   expect(signals.map((signal) => signal.aborted)).toEqual([true, false])
   abort.abort()

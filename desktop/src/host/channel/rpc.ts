@@ -1,3 +1,4 @@
+import { Deadline } from '../../base/timer.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import { isRecord, isWholeNumber } from '../../contracts/records.ts'
 
@@ -84,10 +85,11 @@ export class HostRpc<Served, Remote> {
         this.#take(id)?.reject(new Error('Tovu Host call cancelled or timed out'))
         this.#sendQuietly({ kind: 'cancel', id })
       }
-      const timer = timeoutMs > 0 ? setTimeout(cancel, timeoutMs).unref() : undefined
+      const deadline = new Deadline()
+      if (timeoutMs > 0) deadline.start(timeoutMs, cancel)
       signal?.addEventListener('abort', cancel, { once: true })
       const cleanUp = () => {
-        clearTimeout(timer)
+        deadline.cancel()
         signal?.removeEventListener('abort', cancel)
       }
       this.#pending.set(id, { resolve, reject, cleanUp })

@@ -1,8 +1,8 @@
 // The main process's half of the isolated Host: it starts, boots and stops the child.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { setTimeout as delay } from 'node:timers/promises'
 import { outputPath } from '../../base/package-paths.ts'
 import { withScriptMode } from '../../base/script-mode.ts'
+import { Deadline } from '../../base/timer.ts'
 import { onceAsync } from '../../contracts/single-run.ts'
 import { bindNativeRuntime, runtimeSnapshot } from '../bridge/native-binding.ts'
 import { afterAcknowledging } from '../bridge/report-failure.ts'
@@ -77,7 +77,9 @@ export async function startIsolatedDesktopHost(
     ] as const) {
       if (exited) break
       child.kill(signal)
-      await Promise.race([exit.promise, delay(waitMs, undefined, { ref: false })])
+      const overdue = Promise.withResolvers<void>()
+      new Deadline().start(waitMs, overdue.resolve)
+      await Promise.race([exit.promise, overdue.promise])
     }
     if (!exited) throw new Error('Tovu Host termination was not confirmed')
     // Releasing a window whose mount failed repeats that failure. The start has heard of it already, and would

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createDesktopExitCoordinator, createDesktopShutdown } from './shutdown.ts'
 
 const disposals = {
@@ -31,3 +31,16 @@ test.for([
     await expect.poll(() => events).toEqual(expected)
   },
 )
+
+test('a computer that sleeps during a shutdown leaves the disposal its time', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const disposed = Promise.withResolvers<void>()
+  const exit = vi.fn()
+  const ending = createDesktopShutdown(() => disposed.promise, exit).request(0)
+  // On waking, whatever has become due runs at once.
+  vi.advanceTimersToNextTimer()
+  disposed.resolve()
+  await ending
+  expect(exit.mock.calls).toEqual([[0]])
+})

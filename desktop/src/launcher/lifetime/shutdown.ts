@@ -1,3 +1,4 @@
+import { Deadline } from '../../base/timer.ts'
 import type { DesktopStartupFailureStage } from '../../contracts/startup.ts'
 
 export const DESKTOP_SHUTDOWN_TIMEOUT_MS = 5_000
@@ -13,14 +14,14 @@ export function createDesktopShutdown(
   exit: (code: number) => void,
   timeoutMs = DESKTOP_SHUTDOWN_TIMEOUT_MS,
 ): DesktopShutdown {
+  const deadline = new Deadline()
   let disposal: Promise<void> | undefined
-  let deadline: NodeJS.Timeout | undefined
   let exited = false
 
   function exitOnce(code: number): void {
     if (exited) return
     exited = true
-    clearTimeout(deadline)
+    deadline.cancel()
     exit(code)
   }
 
@@ -34,7 +35,7 @@ export function createDesktopShutdown(
         return disposal
       }
       const fail = () => exitOnce(code === 0 ? 1 : code)
-      deadline = setTimeout(fail, timeoutMs)
+      deadline.start(timeoutMs, fail)
       disposal = Promise.resolve()
         .then(dispose)
         .then(() => exitOnce(code), fail)

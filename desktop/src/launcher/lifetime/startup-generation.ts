@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { logFailure } from '../../base/error-log.ts'
+import { Deadline } from '../../base/timer.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { once } from '../../contracts/single-run.ts'
 
@@ -62,13 +63,14 @@ export class DesktopStartupGeneration {
       },
     )
     const overdue = Promise.withResolvers<boolean>()
-    const timer = setTimeout(() => {
+    const deadline = new Deadline()
+    deadline.start(this.#quiesceTimeoutMs, () => {
       this.#logger.error(
         'tovu-plugin-desktop: plugin Host did not stop in time; mutating recovery actions are unavailable',
       )
       overdue.resolve(false)
-    }, this.#quiesceTimeoutMs)
-    return Promise.race([this.#recoveryStop, overdue.promise]).finally(() => clearTimeout(timer))
+    })
+    return Promise.race([this.#recoveryStop, overdue.promise]).finally(() => deadline.cancel())
   }
 
   /** Releases everything even when something fails, and then fails with the first failure. */

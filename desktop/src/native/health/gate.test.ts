@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { RendererBootMonitor } from './boot-monitor.ts'
 import { DesktopRendererHealthGate } from './gate.ts'
 
@@ -50,6 +50,17 @@ test('silence fails the start at the deadline', async () => {
     error: 'The Renderer did not report boot health within 25ms.',
   })
   expect(gate.failureReason).toBe('renderer-timeout')
+})
+
+test('a computer that sleeps while the page boots does not fail the start', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { gate, verdict } = monitoring()
+  // On waking, whatever has become due runs at once.
+  vi.advanceTimersToNextTimer()
+  gate.report(HEALTHY)
+  gate.acceptNativeMount()
+  expect(await verdict).toEqual({ report: HEALTHY })
 })
 
 test('a stop or a failing commit rejects the verdict, and a switch cancels it even while committing', async () => {

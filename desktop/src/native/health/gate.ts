@@ -1,3 +1,4 @@
+import { Deadline } from '../../base/timer.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import type { RendererBootReport } from '../../contracts/runtime.ts'
 
@@ -23,8 +24,8 @@ export class DesktopRendererHealthGate {
   readonly #options: DesktopRendererHealthGateOptions
   readonly #verdict = Promise.withResolvers<RendererHealthVerdict>()
   readonly #missing = new Set(['native-mount', 'healthy-report'] as const)
+  readonly #deadline = new Deadline()
   #phase: 'idle' | 'monitoring' | 'committing' | 'settled' | 'stopped' = 'idle'
-  #deadline: NodeJS.Timeout | undefined
   #failureReason: RendererHealthFailureReason | undefined
 
   constructor(options: DesktopRendererHealthGateOptions) {
@@ -42,7 +43,7 @@ export class DesktopRendererHealthGate {
     if (this.#phase !== 'idle') throw desktopError('renderer boot monitoring already started')
     this.#phase = 'monitoring'
     const overdue = `The Renderer did not report boot health within ${timeoutMs}ms.`
-    this.#deadline = setTimeout(() => this.fail('renderer-timeout', overdue), timeoutMs).unref()
+    this.#deadline.start(timeoutMs, () => this.fail('renderer-timeout', overdue))
     return this.#verdict.promise
   }
 
@@ -95,6 +96,6 @@ export class DesktopRendererHealthGate {
 
   #enter(phase: 'committing' | 'settled' | 'stopped'): void {
     this.#phase = phase
-    clearTimeout(this.#deadline)
+    this.#deadline.cancel()
   }
 }
