@@ -3,6 +3,7 @@ import { existsSync, globSync, readdirSync, readFileSync, rmSync, writeFileSync 
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { packagePath } from '../desktop/src/base/package-paths.ts'
+import { createDesktopWebProfile } from '../desktop/src/profiles/catalog/creation.ts'
 import { packagedDependencyPath } from '../desktop/src/profiles/resolution/packaged-runtime-path.ts'
 import { temporaryFolder, writeFiles } from '../desktop/testing/files.ts'
 import { confirm, Machine, PATIENTLY, pageOf, press, WEB_CLIENT } from './machine.ts'
@@ -75,6 +76,24 @@ test('healthy starts rotate three slots, and a broken patch file is rolled back 
   await press(shell, 'recovery', 'Roll back to this slot')
   await confirm(shell, 'Roll Back')
   await expect.poll(() => readFileSync(patch, 'utf8'), PATIENTLY).toBe(working)
+  await press(shell, 'recovery', 'Restart Calvex Agent')
+  await confirm(shell, 'Restart')
+  await machine.healthy(shell)
+})
+
+test('recovery mode brings a lost profile manifest back', async (context) => {
+  const machine = new Machine(context)
+  const manifest = join(profileOf(machine), 'package.json')
+  createDesktopWebProfile(machine.tovuHome, 'desktop')
+  writeFileSync(manifest, readFileSync(manifest, 'utf8').replace('{', '{ "description": "mine",'))
+  await startAndQuit(machine)
+  rmSync(manifest)
+
+  const shell = await machine.launch('--tovu-desktop-recovery')
+  await press(shell, 'recovery', 'Rollback')
+  await press(shell, 'recovery', 'Roll back to this slot')
+  await confirm(shell, 'Roll Back')
+  await expect.poll(() => readFileSync(manifest, 'utf8'), PATIENTLY).toContain('mine')
   await press(shell, 'recovery', 'Restart Calvex Agent')
   await confirm(shell, 'Restart')
   await machine.healthy(shell)

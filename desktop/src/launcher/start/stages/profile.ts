@@ -2,7 +2,7 @@ import { resolveProfileDir } from '@tarnel-ai/tovu-app-boot'
 import { app } from 'electron'
 import type { DesktopTrayItem } from '../../../contracts/runtime.ts'
 import { desktopTrayLabel } from '../../../plugin-kit/tray-labels.ts'
-import { listDesktopProfiles } from '../../../profiles/catalog/discovery.ts'
+import { profilesFolderEntries } from '../../../profiles/catalog/discovery.ts'
 import { beginDesktopProfileStartup, desktopProfileStatePath } from '../../../profiles/catalog/selection.ts'
 import { handSelectionTo } from '../../../profiles/catalog/selection-owner.ts'
 import {
@@ -26,7 +26,7 @@ export function selectProfile(start: Start, { dir: homeDir }: Home): Profile {
   const { runtime, recovery } = start
   start.progress.enter('profile-selection')
   const releaseLocations = desktopReleaseUserDataLocations(app.getPath('appData'), start.profileStateDir)
-  const existing = listDesktopProfiles(homeDir).flatMap((profile) => (profile.exists ? profile.dir : []))
+  const earlierEntries = profilesFolderEntries(homeDir).map((entry) => entry.name)
 
   const statePath = desktopProfileStatePath(start.profileStateDir)
   handSelectionTo(statePath, homeDir)
@@ -41,8 +41,9 @@ export function selectProfile(start: Start, { dir: homeDir }: Home): Profile {
   const { profileName } = beginDesktopProfileStartup(statePath, homeDir)
   selection.expect(profileName)
   const profileDir = resolveProfileDir(profileName, homeDir)
-  // A profile made just now must not inherit the history of an earlier one at the same path.
-  if (!existing.includes(profileDir)) clearDesktopProfileUsageHistory(releaseLocations, profileDir)
+  // A profile made just now must not inherit the history of an earlier one at the same path. One whose
+  // manifest was lost keeps its own, since its checkpoints bring the file back.
+  if (!earlierEntries.includes(profileName)) clearDesktopProfileUsageHistory(releaseLocations, profileDir)
 
   runtime.configureTerminal({ profileName, profileDir, homeDir })
   runtime.configureProfileDirectory(profileDir)
