@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { chmodSync, readdirSync, readFileSync, symlinkSync, truncateSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { constants, zstdCompressSync } from 'node:zlib'
 import { expect, it, vi } from 'vitest'
@@ -53,6 +53,23 @@ it.each([
   expect(await migrate(root, logger)).toEqual({ scanned: 1, migrated: 0 })
   expect(readFileSync(join(root, LOG))).toEqual(content)
   expect(logger.warn).not.toHaveBeenCalled()
+})
+
+it.each([
+  ['a preset that is still offered', frame(header('builder'))],
+  ['plain text', Buffer.from(header('ptc'))],
+])('does not read all of a log with %s', async (_, content) => {
+  const root = temporaryFolder({ [LOG]: content })
+  truncateSync(join(root, LOG), 3 * 2 ** 30) // more than Node can read at once
+  const logger = createLogger()
+  expect(await migrate(root, logger)).toEqual({ scanned: 1, migrated: 0 })
+  expect(logger.warn).not.toHaveBeenCalled()
+})
+
+it('rewrites a header that is unusually long', async () => {
+  const long = (preset: string) => header(preset).replace('/工作', randomBytes(50_000).toString('hex'))
+  const root = temporaryFolder({ [LOG]: frame(long('ptc')) })
+  expect(await migrate(root, createLogger())).toEqual({ scanned: 1, migrated: 1 })
 })
 
 it('warns of a log that it cannot decode, and goes on', async () => {

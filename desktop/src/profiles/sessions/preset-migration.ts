@@ -1,22 +1,25 @@
 // A session recorded under a preset that is no longer offered can be neither resumed nor switched, so its
 // header is rewritten. This must run before the framework opens any log: each has only one writer.
-import { type Dirent, lstatSync, readdirSync } from 'node:fs'
+import { closeSync, type Dirent, lstatSync, readdirSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { constants, zstdCompressSync, zstdDecompressSync } from 'node:zlib'
 import { parseSessionFormatLogFilename } from '@tarnel-ai/tovu-session-format'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
-import { readFileSync, renameSync } from '../../base/patient-files.ts'
+import { openSync, readFileSync, renameSync } from '../../base/patient-files.ts'
 import { removeTree } from '../../base/remove-tree.ts'
 import { createFile } from '../../base/state-file.ts'
 import { attempt, attemptJson } from '../../contracts/attempt.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import { isOneOf, isRecord } from '../../contracts/records.ts'
-import { firstFrameEnd } from './zstd-frames.ts'
+import { firstFrameEnd, frameEnd } from './zstd-frames.ts'
 
 export const MIGRATION_TARGET_PRESET = 'standard'
 export const RETIRED_PRESETS = ['minimal', 'ptc', 'korvel'] as const
 
 const LOG_SUFFIX = '.zstd'
+
+/** Holds any usual header, which is the log's first frame. */
+const START_BYTES = 16 * 1024
 
 export interface SessionPresetMigrationResult {
   readonly scanned: number
@@ -39,7 +42,8 @@ export async function migrateRetiredSessionPresets(
   let migrated = 0
   for (const path of logs) {
     try {
-      const content = withTargetPreset(readFileSync(path))
+      // The whole history of an account may be gigabytes, and the user is waiting for this start.
+      const content = mayNameRetiredPreset(readStart(path)) && withTargetPreset(readFileSync(path))
       if (!content) continue
       replaceLog(path, content)
       migrated++
@@ -71,13 +75,27 @@ function isLog(entry: Dirent): boolean {
   return parseSessionFormatLogFilename(entry.name.slice(0, -LOG_SUFFIX.length)) !== undefined
 }
 
+function readStart(path: string): Buffer {
+  const file = openSync(path, 'r')
+  try {
+    const start = Buffer.alloc(START_BYTES)
+    return start.subarray(0, readSync(file, start))
+  } finally {
+    closeSync(file)
+  }
+}
+
+function mayNameRetiredPreset(logStart: Buffer): boolean {
+  const headerEnd = frameEnd(logStart, 0)
+  if (headerEnd === undefined) return false
+  return headerEnd > logStart.length || isOneOf(RETIRED_PRESETS, presetOf(decode(logStart, headerEnd)))
+}
+
 /** The log with a new first frame and its event frames byte for byte; nothing when it stays as it is. */
 function withTargetPreset(log: Buffer): Buffer | undefined {
   const headerEnd = firstFrameEnd(log)
   if (headerEnd === undefined) return undefined
-  // One character for each byte, so that the rest of the line comes back exactly as it was.
-  const text = zstdDecompressSync(log.subarray(0, headerEnd)).toString('latin1')
-  const line = text.replace(/\n$/, '')
+  const line = decode(log, headerEnd).replace(/\n$/, '')
   // Events that share the header's frame are not ours to re-encode.
   if (line.includes('\n')) return undefined
   const preset = presetOf(line)
@@ -88,6 +106,11 @@ function withTargetPreset(log: Buffer): Buffer | undefined {
     params: { [constants.ZSTD_c_checksumFlag]: 1 },
   })
   return Buffer.concat([frame, log.subarray(headerEnd)])
+}
+
+/** One character for each byte, so that all but the preset comes back exactly as it was. */
+function decode(log: Buffer, headerEnd: number): string {
+  return zstdDecompressSync(log.subarray(0, headerEnd)).toString('latin1')
 }
 
 function presetOf(line: string): unknown {

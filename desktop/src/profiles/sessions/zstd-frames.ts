@@ -15,8 +15,8 @@ export function firstFrameEnd(file: Buffer): number | undefined {
   return offset === file.length ? first : undefined
 }
 
-/** May lie beyond the file when the frame is cut short. */
-function frameEnd(file: Buffer, start: number): number | undefined {
+/** Lies beyond the file when the frame is cut short; nothing where no frame begins. */
+export function frameEnd(file: Buffer, start: number): number | undefined {
   if (start + 5 > file.length || file.readUInt32LE(start) !== MAGIC) return undefined
   const descriptor = file.readUInt8(start + 4)
   if (descriptor & RESERVED_BITS) return undefined
@@ -29,7 +29,7 @@ function frameEnd(file: Buffer, start: number): number | undefined {
     const isLast = header & 1
     if (isLast) return offset + (descriptor & CHECKSUM ? 4 : 0)
   }
-  return undefined
+  return Infinity
 }
 
 function headerFieldBytes(descriptor: number): number {
