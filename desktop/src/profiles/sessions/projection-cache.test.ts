@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { readdirSync, readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { expect, it } from 'vitest'
 import { temporaryFolder, writeFiles } from '../../../testing/files.ts'
 import { recoverOversizedSessionProjectionCache } from './projection-cache.ts'
@@ -11,13 +11,17 @@ const recover = (home: string) =>
     now: () => new Date('2026-08-24T08:15:16.123Z'),
   })
 
-it('moves an oversized cache aside without replacing an earlier backup', () => {
-  const home = temporaryFolder()
+it('moves an oversized cache aside and keeps only the newest backup', () => {
+  const home = temporaryFolder({ 'storages/session_projcache.other.json': 'not a backup' })
   for (const [content, counter] of Object.entries({ first: '', second: '.1' })) {
     writeFiles(home, { [CACHE]: content })
     const backupPath = join(home, `storages/session_projcache.oversized-20260824T081516123Z${counter}.json`)
     expect(recover(home)).toMatchObject({ status: 'quarantined', backupPath, sizeBytes: content.length })
     expect(readFileSync(backupPath, 'utf8')).toBe(content)
+    expect(readdirSync(join(home, 'storages')).sort()).toEqual([
+      'session_projcache.other.json',
+      basename(backupPath),
+    ])
   }
   expect(recover(home).status).toBe('missing')
 })

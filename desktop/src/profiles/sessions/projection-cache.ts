@@ -1,7 +1,9 @@
-import { dirname, join } from 'node:path'
+import { readdirSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { isAbsolutePath } from '../../base/absolute-path.ts'
-import { renameSync } from '../../base/patient-files.ts'
+import { renameSync, unlinkSync } from '../../base/patient-files.ts'
 import { examine } from '../../base/state-file.ts'
+import { attempt } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
 
 export const SESSION_PROJCACHE_RELATIVE_PATH = join('storages', 'session_projcache.json')
@@ -21,7 +23,12 @@ export type SessionProjectionCacheRecoveryResult =
       readonly sizeBytes: number
     }
 
-/** Moves aside a cache too large for the framework to parse. The framework rebuilds it from the sessions. */
+const BACKUP_PREFIX = 'session_projcache.oversized-'
+
+/**
+ * Moves aside a cache too large for the framework to parse. The framework rebuilds it from the sessions, and
+ * where it grows too large again, this happens at every start: so only the newest backup stays.
+ */
 export function recoverOversizedSessionProjectionCache(
   homeDir: string,
   { maxBytes = SESSION_PROJCACHE_MAX_BYTES, now = Date.now }: SessionProjectionCacheRecoveryOptions = {},
@@ -38,14 +45,22 @@ export function recoverOversizedSessionProjectionCache(
   if (stats.size <= maxBytes) return { status: 'within-limit', cachePath }
   const backupPath = freeBackupPath(dirname(cachePath), new Date(now()))
   renameSync(cachePath, backupPath)
+  attempt(() => removeOtherBackups(backupPath))
   return { status: 'quarantined', cachePath, backupPath, sizeBytes: stats.size }
 }
 
 function freeBackupPath(folder: string, time: Date): string {
-  const stem = `session_projcache.oversized-${time.toISOString().replace(/[-:.]/g, '')}`
+  const stem = `${BACKUP_PREFIX}${time.toISOString().replace(/[-:.]/g, '')}`
   for (let counter = 0; counter < Number.MAX_SAFE_INTEGER; counter++) {
     const path = join(folder, counter === 0 ? `${stem}.json` : `${stem}.${counter}.json`)
     if (!examine(path)) return path
   }
   throw desktopError('could not allocate a unique oversized session projection cache backup path')
+}
+
+function removeOtherBackups(newest: string): void {
+  const folder = dirname(newest)
+  for (const name of readdirSync(folder)) {
+    if (name.startsWith(BACKUP_PREFIX) && name !== basename(newest)) unlinkSync(join(folder, name))
+  }
 }
