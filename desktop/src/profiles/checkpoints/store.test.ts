@@ -48,6 +48,14 @@ describe('capture', () => {
     expect(probe()).toMatchObject({ status: 'valid', evidence: { recordedAt: '1970-01-01T00:00:05.000Z' } })
   })
 
+  it('replaces a capture from the future first, once a wrong clock has been set right', () => {
+    const times = [9000, 8000, 1000, 2000, 3000]
+    const { store } = setUp({ now: () => times.shift() ?? 0 })
+    while (times.length > 0) store.captureHealthy()
+    const captured = store.listSlots().map((slot) => Date.parse(slot.manifest?.capturedAt ?? ''))
+    expect(captured).toEqual([2000, 3000, 1000])
+  })
+
   it('stores the bytes that it hashed when a file changes in between', () => {
     // The clock is read after the files and before their copies are written.
     const now = () => {

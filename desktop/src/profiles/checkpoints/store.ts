@@ -171,11 +171,12 @@ export class DesktopProfileCheckpoint {
       return { status: 'skipped-after-restore', restoredSlotId: marker.restoredSlotId }
     }
 
-    const { slotId } = nextSlot(this.listSlots())
+    const capturedAt = this.#timestamp()
+    const { slotId } = nextSlot(this.listSlots(), capturedAt)
     const manifest: ProfileCheckpointManifest = {
       version: 4,
       snapshotId: randomUUID(),
-      capturedAt: this.#timestamp(),
+      capturedAt,
       profileIdentity: this.profileIdentity,
       profileName: this.profileName,
       provider: this.provider,
@@ -296,9 +297,15 @@ export function clearDesktopProfileCheckpoint(userDataDir: string, profileDir: s
   removeTree(folder)
 }
 
-/** The first empty slot, else the oldest; a tie goes to the lower slot. */
-function nextSlot(slots: readonly ProfileCheckpointSlot[]): ProfileCheckpointSlot {
-  const time = ({ manifest }: ProfileCheckpointSlot) =>
-    manifest ? Date.parse(manifest.capturedAt) : -Infinity
-  return slots.reduce((oldest, slot) => (time(slot) < time(oldest) ? slot : oldest))
+/**
+ * The first empty slot, else the oldest; a tie goes to the lower slot. A capture from the future, left by a
+ * wrong clock, counts as the oldest: it would otherwise hold its slot for years.
+ */
+function nextSlot(slots: readonly ProfileCheckpointSlot[], now: string): ProfileCheckpointSlot {
+  const time = ({ manifest }: ProfileCheckpointSlot) => {
+    const capturedAt = Date.parse(manifest?.capturedAt ?? '')
+    return capturedAt <= Date.parse(now) ? capturedAt : -Infinity
+  }
+  const empty = slots.find((slot) => !slot.snapshotExists)
+  return empty ?? slots.reduce((oldest, slot) => (time(slot) < time(oldest) ? slot : oldest))
 }
