@@ -1,6 +1,7 @@
 // The settings that a generation fixes before its Host, and so its settings service, exists.
 import { resolveSpec, type Config as SettingsFileConfig } from '@tarnel-ai/tovu-settings-file'
 import { readFileSync } from '../../base/patient-files.ts'
+import { attempt } from '../../contracts/attempt.ts'
 import { DESKTOP_SETTINGS_NAMESPACE } from '../../contracts/desktop-settings.ts'
 import { desktopError, errorCode } from '../../contracts/errors.ts'
 import {
@@ -24,6 +25,7 @@ import {
   parseWindowsWindowMaterial,
   type WindowsWindowMaterial,
 } from '../../contracts/window-materials.ts'
+import { yamlValue } from '../settings/document.ts'
 import { parseYamlDocument } from './yaml-document.ts'
 
 export interface DesktopStartupSettings {
@@ -93,7 +95,8 @@ export function parseDesktopShellMode(
 
 export function parseDesktopPort(value: unknown): number {
   if (value === undefined) return DESKTOP_DEFAULT_WEB_PORT
-  if (isPort(value, 0)) return value
+  const port = typeof value === 'bigint' ? Number(value) : value
+  if (isPort(port, 0)) return port
   throw desktopError(`${DESKTOP_SETTINGS_NAMESPACE}.port must be an integer from 0 through 65535`)
 }
 
@@ -106,6 +109,8 @@ function readSettingsDocument(config: SettingsFileConfig): unknown {
     if (errorCode(cause) === 'ENOENT') return {}
     throw cause
   }
-  if (format === 'yaml') return parseYamlDocument(text, `settings document at ${file}`).toJS() ?? {}
+  // The second parse is only for its error, which shows the user the place.
+  if (format === 'yaml')
+    return attempt(() => yamlValue(text)) ?? parseYamlDocument(text, `settings document at ${file}`).toJS()
   return text.trim() === '' ? {} : JSON.parse(text)
 }

@@ -52,7 +52,7 @@ export function loadSettingsDocument(documentPath: string): SettingsDocument {
   const text = readStateFile(path, {
     maxBytes: MAX_SETTINGS_DOCUMENT_BYTES,
     refuse: (fault) => invalidDocument(`document ${FAULTS[fault] ?? 'must be a regular file'}`),
-  })?.replace(/^\uFEFF/, '')
+  })
   const { root, print } = isJsonDocument(path) ? parseJson(text ?? '{}') : parseYaml(text ?? '')
   return {
     root,
@@ -84,31 +84,44 @@ export function printJson(root: Record<string, unknown>): string {
 }
 
 function parseJson(text: string): ParsedDocument {
-  const value = attemptJson(text)
+  const value = attemptJson(text.replace(/^\uFEFF/, ''))
   if (value === undefined) throw invalidDocument('JSON could not be parsed')
   const root = asRoot(value)
   return { root, print: (changes) => printJson(withChanges(root, changes)) }
 }
 
 function parseYaml(text: string): ParsedDocument {
-  // Long integers would be rounded on their way through a number. A pretty error would quote the
-  // offending line, which may hold a key, into the log.
-  const document: Document = parseDocument(text, { intAsBigInt: true, prettyErrors: false })
-  if (document.errors.length > 0) {
-    const problems = document.errors.map((error) => error.message).join('; ')
-    throw invalidDocument(`YAML could not be parsed: ${problems}`)
-  }
-  const root = asRoot(document.toJS() ?? {})
+  const root = asRoot(yamlValue(text))
   return {
     root,
     print(changes) {
-      const printed = attempt(() => printYaml(document, changes)) ?? ''
+      const printed = attempt(() => printYaml(parseExactly(text), changes)) ?? ''
       // An anchor on a section or a leaf carries a change to every alias of it.
-      const readBack = attempt(() => parseYaml(printed).root)
+      const readBack = attempt(() => yamlValue(printed))
       if (isDeepStrictEqual(readBack, withChanges(root, changes))) return printed
       throw invalidDocument('YAML cannot be updated without changing other settings')
     },
   }
+}
+
+let lastRead: { readonly text: string; readonly value: unknown } | undefined
+
+/**
+ * What the settings document's text stands for, to be read only: whoever asks next for the same text gets the
+ * same value. A start asks many times, and one parse of a large document can take seconds.
+ */
+export function yamlValue(text: string): unknown {
+  if (lastRead?.text !== text) lastRead = { text, value: parseExactly(text).toJS() ?? {} }
+  return lastRead.value
+}
+
+function parseExactly(text: string): Document {
+  // Long integers would be rounded on their way through a number. A pretty error would quote the
+  // offending line, which may hold a key, into the log.
+  const document = parseDocument(text, { intAsBigInt: true, prettyErrors: false })
+  if (document.errors.length === 0) return document
+  const problems = document.errors.map((error) => error.message).join('; ')
+  throw invalidDocument(`YAML could not be parsed: ${problems}`)
 }
 
 function printYaml(document: Document, changes: SettingsChanges): string {

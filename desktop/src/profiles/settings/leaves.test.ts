@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { parse } from 'yaml'
 import { temporaryFolder } from '../../../testing/files.ts'
+import { loadSettingsDocument } from './document.ts'
 import {
   defaultDesktopSetupWizardSettings,
   readDesktopSetupWizardSettings as read,
@@ -101,6 +102,15 @@ describe('an update', () => {
     await expect(update(path, LAN)).rejects.toThrow(`invalid Setup Wizard settings document: ${problem}`)
     await expect(windowMaterial(path)).rejects.toThrow(problem)
     expect(readFileSync(path)).toEqual(Buffer.from(content))
+  })
+
+  it('is parsed once until it changes, and a writer leaves what others have read', async () => {
+    const { path } = document('other: 1\ntovu-desktop: {}\n')
+    const { root, save } = loadSettingsDocument(path)
+    expect(loadSettingsDocument(path).root).toBe(root)
+    for (const openBrowser of [true, false]) await save({ 'tovu-desktop': { openBrowser } })
+    expect(root).toEqual({ other: 1n, 'tovu-desktop': {} })
+    expect(loadSettingsDocument(path).root).toEqual({ other: 1n, 'tovu-desktop': { openBrowser: false } })
   })
 
   it('follows a linked folder, but no linked document', async () => {

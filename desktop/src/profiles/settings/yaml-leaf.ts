@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { isMap, isNode, isScalar, type Pair, parseDocument } from 'yaml'
 import { attempt } from '../../contracts/attempt.ts'
 import { isRecord } from '../../contracts/records.ts'
-import { withChanges } from './document.ts'
+import { withChanges, yamlValue } from './document.ts'
 
 /** The colon and all after it on a header line that can take a block: nothing, or the `{}` of a reset. */
 const BLOCK_HEADER = /^[ \t]*:[ \t]*(\{[ \t]*\})?[ \t]*(#.*)?(?=\r?\n|$)/
@@ -31,8 +31,7 @@ export function withYamlLeaf(text: string, leaf: SettingsLeaf): string | undefin
 }
 
 function parseRoot(text: string): Record<string, unknown> | undefined {
-  const document = parseDocument(text)
-  const root = document.errors.length > 0 ? undefined : attempt((): unknown => document.toJS() ?? {})
+  const root = attempt(() => yamlValue(text))
   return isRecord(root) ? root : undefined
 }
 
