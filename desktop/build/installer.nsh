@@ -20,10 +20,17 @@
 
   ${If} $R0 == 0
     DetailPrint "$(appClosing)"
-    # This second instance hands the flag to the running one, and exits at once.
-    ExecWait '"$INSTDIR\${APP_EXECUTABLE_FILENAME}" ${INSTALLER_QUIT_FLAG}'
-    # It cannot start when the running instance belongs to another folder; that is no failure of ours.
-    ClearErrors
+    # A second instance hands the flag to the running one, and exits at once. Only the running one's own file is
+    # sure to exist: it may be a portable copy, or the user has chosen another folder.
+    ${If} $IsPowerShellAvailable == 0
+      !insertmacro EXEC_ON_PROCESSES "${APP_EXECUTABLE_FILENAME}" \
+        "$$found | Select -Unique -Expand ExecutablePath | % { & $$_ ${INSTALLER_QUIT_FLAG} | Out-Null }"
+      Pop $R1
+    ${Else}
+      ExecWait '"$INSTDIR\${APP_EXECUTABLE_FILENAME}" ${INSTALLER_QUIT_FLAG}'
+      # A missing file is no failure of ours.
+      ClearErrors
+    ${EndIf}
 
     ${For} $R1 1 ${QUIT_CHECKS}
       Sleep ${QUIT_CHECK_INTERVAL_MS}

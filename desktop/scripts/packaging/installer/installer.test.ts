@@ -61,11 +61,11 @@ async function compileInstaller(context: TestContext): Promise<string> {
 }
 
 /** Installs silently under Wine, and tells which programs the installer started. */
-async function install(context: TestContext, scene: { markers?: string[]; programs: string[] }) {
+async function install(context: TestContext, scene: { markers?: string[]; programs?: string[] }) {
   const windows = await requireWindows(context)
   const folder = await compileInstaller(context)
   const program = readFileSync(join(folder, 'program.exe'))
-  for (const name of ['powershell.exe', ...scene.programs]) writeFiles(folder, { [name]: program })
+  for (const name of ['powershell.exe', ...(scene.programs ?? [])]) writeFiles(folder, { [name]: program })
   for (const name of scene.markers ?? []) writeFiles(folder, { [name]: '' })
 
   const env = { SCENE: windowsPath(folder) }
@@ -77,10 +77,11 @@ async function install(context: TestContext, scene: { markers?: string[]; progra
 }
 
 function nameStep(line: string): string {
-  if (line === `${WINDOWS_EXECUTABLE_FILE} ${DESKTOP_INSTALLER_QUIT_FLAG}`) return 'ask'
   if (line.startsWith('old-uninstaller.exe')) return 'uninstall'
   // Anything wider than the exact name would also hit unrelated programs in the installation folder.
-  if (!line.includes(`? {$_.Name -ieq '${WINDOWS_EXECUTABLE_FILE}'}`)) return line
+  if (!line.includes(`? {$_.Name -ieq '${WINDOWS_EXECUTABLE_FILE}' -and`)) return line
+  // The installation folder may hold no executable: what runs may be a portable copy.
+  if (line.includes(`ExecutablePath | % { & $_ ${DESKTOP_INSTALLER_QUIT_FLAG}`)) return 'ask'
   if (!line.includes('Stop-Process')) return 'search'
   return line.includes('-Force') ? 'force' : 'end'
 }
@@ -98,7 +99,7 @@ test.for([
     steps: ['search', 'ask', 'search', 'search', 'search', 'end', 'force'],
   },
 ])('the installer $name', async ({ markers, steps }, context) => {
-  expect(await install(context, { markers, programs: [WINDOWS_EXECUTABLE_FILE] })).toEqual(steps)
+  expect(await install(context, { markers })).toEqual(steps)
 })
 
 test('an old uninstaller that keeps ending with code 2 does not fail the upgrade', async (context) => {
