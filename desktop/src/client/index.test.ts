@@ -124,6 +124,59 @@ test('the rail serves the keyboard, and outlasts crowding and a plugin that thro
   await press('a', page.getByRole('textbox'))
 })
 
+test('a plugin that throws, even while it is removed, takes nothing else along', async (context) => {
+  const { page, load } = await startClientPage(context)
+  const entry = (name: string) => page.getByRole('button', { name, exact: true })
+  const surface = (name: string) => page.getByRole('dialog', { name, exact: true })
+  await load()
+  const plugin = await page.evaluateHandle(() => {
+    const { createElement, useEffect } = window.shared.react
+    const failure = () => {
+      throw new Error('broken')
+    }
+    const Drawn = () => failure()
+    const Removed = () => {
+      useEffect(() => failure, [])
+      return 'sound until removed'
+    }
+    const register = (id: string, component: () => string) => {
+      const content = createElement(component)
+      return window.neighbour
+        .get('desktopRail')
+        ?.registerEntry({ id, icon: content, label: id, render: () => content })
+    }
+    const [removeOne, removeTwo] = ['one', 'two'].map((id) => register(id, Removed))
+    register('three', Drawn)
+    return {
+      removeOne,
+      renewTwo() {
+        removeTwo?.()
+        register('two', () => 'renewed')
+      },
+      renewThree: () => register('three', () => 'renewed'),
+    }
+  })
+  async function expectRenewed(name: string): Promise<void> {
+    for (const place of [entry(name), surface(name)]) await place.getByText('renewed').waitFor()
+  }
+  for (const name of ['one', 'two', 'one']) {
+    await entry(name).click()
+    await surface(name).getByText('sound until removed').waitFor()
+  }
+  await plugin.evaluate(({ removeOne }) => removeOne?.())
+  await entry('one').waitFor({ state: 'detached' })
+
+  await entry('two').click()
+  await plugin.evaluate(({ renewTwo }) => renewTwo())
+  await entry('two').click()
+  await expectRenewed('two')
+
+  await entry('three').click()
+  await surface('three').waitFor()
+  await plugin.evaluate(({ renewThree }) => renewThree())
+  await expectRenewed('three')
+})
+
 test('Escape closes what lies over a surface before the surface itself', async (context) => {
   const { page, load } = await startClientPage(context)
   const surface = page.getByRole('dialog', { name: 'Form' })

@@ -82,10 +82,12 @@ export const RAIL_SERVICE: DesktopRailService = {
   },
 }
 
+export function compareRailEntries(a: DesktopRailEntry, b: DesktopRailEntry): number {
+  return (a.order ?? DEFAULT_ORDER) - (b.order ?? DEFAULT_ORDER) || a.id.localeCompare(b.id)
+}
+
 function inRenderOrder(entries: readonly DesktopRailEntry[]): DesktopRailEntry[] {
-  return entries
-    .filter(({ id }) => !RESERVED_RAIL_ENTRY_IDS.has(id))
-    .sort((a, b) => (a.order ?? DEFAULT_ORDER) - (b.order ?? DEFAULT_ORDER) || a.id.localeCompare(b.id))
+  return entries.filter(({ id }) => !RESERVED_RAIL_ENTRY_IDS.has(id)).sort(compareRailEntries)
 }
 
 export function sortedRailEntries(entries: readonly DesktopRailEntry[]): DesktopRailEntry[] {

@@ -6,7 +6,7 @@ import { returnFocus } from '../page/focus.ts'
 import { DesktopUserRailAvatar } from '../user/avatar.tsx'
 import { closeOnEscape } from './escape.ts'
 import { resolveRailIcon } from './icon.tsx'
-import { PluginContent } from './plugin-content.tsx'
+import { PluginContent, PluginEntries } from './plugin-content.tsx'
 import {
   closeDesktopRail,
   type DesktopRailEntry,
@@ -50,14 +50,13 @@ export function DesktopRailView({ environment: { platform, mode } }: RailProps) 
   const { entries, activeId } = useSyncExternalStore(subscribeRail, railSnapshot)
   const inChat = activeId === undefined
   const footer = sortedRailFooterEntries(entries)
-  const item = ({ id, label, icon }: DesktopRailEntry) => (
+  const item = (entry: DesktopRailEntry) => (
     <Item
-      key={id}
-      label={label}
-      glyph={<PluginContent render={() => resolveRailIcon(icon)} />}
-      active={id === activeId}
-      aria-pressed={id === activeId}
-      onClick={() => toggleDesktopRailEntry(id)}
+      label={entry.label}
+      glyph={<PluginContent entry={entry} draw={({ icon }) => resolveRailIcon(icon)} />}
+      active={entry.id === activeId}
+      aria-pressed={entry.id === activeId}
+      onClick={() => toggleDesktopRailEntry(entry.id)}
     />
   )
   return (
@@ -74,9 +73,11 @@ export function DesktopRailView({ environment: { platform, mode } }: RailProps) 
         aria-current={inChat ? 'page' : undefined}
         onClick={closeDesktopRail}
       />
-      <div className="tovuDesktopRail__entries">{sortedRailEntries(entries).map(item)}</div>
+      <div className="tovuDesktopRail__entries">
+        <PluginEntries entries={sortedRailEntries(entries)} draw={item} />
+      </div>
       <div className="tovuDesktopRail__footer" data-count={footer.length}>
-        {footer.map(item)}
+        <PluginEntries entries={footer} draw={item} />
         <DesktopUserRailAvatar />
       </div>
     </nav>
@@ -108,13 +109,14 @@ function OpenSurface({
       {mode === 'advanced' && platform === 'darwin' && (
         <div className="tovuDesktopRailSurface__drag" aria-hidden="true" />
       )}
-      <PluginContent render={() => entry.render()} />
+      <PluginContent entry={entry} draw={() => entry.render()} />
     </section>
   )
 }
 
 export function DesktopRailSurface({ environment }: RailProps) {
   const { entries, activeId } = useSyncExternalStore(subscribeRail, railSnapshot)
-  const entry = entries.find(({ id }) => id === activeId)
-  return entry ? <OpenSurface key={entry.id} entry={entry} environment={environment} /> : null
+  const open = entries.filter(({ id }) => id === activeId)
+  const draw = (entry: DesktopRailEntry) => <OpenSurface entry={entry} environment={environment} />
+  return <PluginEntries entries={open} draw={draw} />
 }
