@@ -5,11 +5,11 @@ import { pathToFileURL } from 'node:url'
 import { resolveProfileDir } from '@tarnel-ai/tovu-app-boot'
 import { resolveTovuHome } from '@tarnel-ai/tovu-home-paths'
 import { isInsideArchive } from '../base/application-archive.ts'
-import { leaveScriptMode } from '../base/script-mode.ts'
+import { leaveScriptMode, removeVariables } from '../base/script-mode.ts'
 import { errorDetail } from '../contracts/errors.ts'
 import { isOneOf } from '../contracts/records.ts'
 import { assertDesktopProfileName } from '../profiles/catalog/profile-name.ts'
-import { withoutForwardedDesktopPnpmPolicy } from '../profiles/packages/policy.ts'
+import { PROFILE_LAYOUT_VARIABLES, withoutForwardedDesktopPnpmPolicy } from '../profiles/packages/policy.ts'
 import { installProfilePackageResolver } from '../profiles/resolution/module-resolution.ts'
 import { packagedDependencyPath } from '../profiles/resolution/packaged-runtime-path.ts'
 import { isEntryScript } from './entry-script.ts'
@@ -61,6 +61,7 @@ export async function runDesktopTovuCli(
     defaultProfile === undefined ? given : withDefaultDesktopProfile(given, defaultProfile),
   )
   argv.push(...args)
+  if (args[0] === 'plugin') removeVariables(environment, PROFILE_LAYOUT_VARIABLES)
 
   const profileName = selectedDesktopCliProfile(args)
   const release =

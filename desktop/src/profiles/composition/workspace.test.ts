@@ -1,7 +1,11 @@
 import { chmodSync, linkSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '../../../testing/files.ts'
+import { parse } from 'yaml'
+import { temporaryFolder, writeFiles } from '../../../testing/files.ts'
+import { packageRegistry } from '../../../testing/package-registry.ts'
+import { packageRuntime } from '../../../testing/package-runtime.ts'
+import { materializeProfile } from '../packages/materializer.ts'
 import { profileRequiresDependencyMigration, reconcileProfileWorkspace } from './workspace.ts'
 
 const WORKSPACE = 'pnpm-workspace.yaml'
@@ -27,6 +31,13 @@ test.each([
   expect(readFileSync(join(dir, WORKSPACE), 'utf8')).toBe(expected)
 })
 
+test('changes no value when it writes a long text anew', () => {
+  const note = `${'word '.repeat(30)}\n \nb`
+  const dir = temporaryFolder({ [WORKSPACE]: `note: ${JSON.stringify(note)}\n` })
+  reconcileProfileWorkspace(dir)
+  expect(parse(readFileSync(join(dir, WORKSPACE), 'utf8'))).toMatchObject({ note })
+})
+
 test('corrects the workspace in one step, so that an application killed meanwhile can start again', () => {
   const dir = temporaryFolder({ [WORKSPACE]: 'custom: 1\n' })
   const [path, seenBefore] = [join(dir, WORKSPACE), join(dir, 'seen before')]
@@ -46,6 +57,7 @@ test.each([
 })
 
 const installed = { [MODULES]: modules('hoisted', '11.7.0', 120) }
+const LOCKFILE = 'lockfileVersion: 9\n\nsettings:\n  autoInstallPeers: false\n\nimporters:\n  .: {}\n'
 const withDependency = { ...installed, 'package.json': '{"dependencies":{"a":"1"}}' }
 
 test.each([
@@ -62,6 +74,13 @@ test.each([
     'win32',
     false,
   ],
+  [
+    "the lockfile follows a document about pnpm's own configuration",
+    { ...withDependency, 'pnpm-lock.yaml': `---\nimporters: {}\n\n---\n${LOCKFILE}` },
+    'darwin',
+    false,
+  ],
+  ['no lockfile is wanted', { ...withDependency, [WORKSPACE]: `${SOUND}lockfile: false` }, 'darwin', false],
   ['the limit is that of Windows', { [MODULES]: modules('hoisted', '10', 60) }, 'win32', false],
   ['the limit is that of another system', installed, 'win32', true],
   ['the workspace had to be corrected', { ...installed, [WORKSPACE]: '{}' }, 'darwin', true],
@@ -77,4 +96,23 @@ test.each([
   ],
 ] as const)('decides on a reinstall when %s', (_, files, platform, expected) => {
   expect(needsMigration(files, platform)).toBe(expected)
+})
+
+test.each([
+  ['another limit', { [WORKSPACE]: `${SOUND}virtualStoreDirMaxLength: 90\n` }],
+  ['an emptied record of the last install', { [MODULES]: '' }],
+])('one install settles %s', async (_, change) => {
+  const { origin } = await packageRegistry([{ manifest: { name: 'a', version: '1.0.0' } }])
+  const runtime = packageRuntime()
+  const { profileDir } = runtime
+  const needsInstall = () => profileRequiresDependencyMigration(profileDir, false, process.platform)
+  const manifest = '{"dependencies":{"a":"1.0.0"}}'
+  writeFiles(profileDir, { 'package.json': manifest, [WORKSPACE]: SOUND, '.npmrc': `registry=${origin}` })
+  await materializeProfile({ ...runtime, updateLockfile: true })
+  expect(needsInstall()).toBe(false)
+
+  writeFiles(profileDir, change)
+  expect(needsInstall()).toBe(true)
+  await materializeProfile({ ...runtime, updateLockfile: true })
+  expect(needsInstall()).toBe(false)
 })

@@ -8,16 +8,20 @@ import { INSTALLED_PACKAGES_FOLDER } from '../../base/application-archive.ts'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
 import { readFileSync } from '../../base/patient-files.ts'
 import { replaceFile } from '../../base/state-file.ts'
-import { attempt } from '../../contracts/attempt.ts'
+import { attempt, attemptJson } from '../../contracts/attempt.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
-import { parseYamlDocument } from './yaml-document.ts'
+import { parseYamlDocument, printYamlDocument } from './yaml-document.ts'
 
 const WORKSPACE_FILE = 'pnpm-workspace.yaml'
 const FRESH_WORKSPACE = 'packages:\n  - .\n\nnodeLinker: hoisted\nautoInstallPeers: false\n'
 /** As the package manager makes it. Checkpoints compare the mode too. */
 const FRESH_WORKSPACE_MODE = 0o644
 const OLDEST_COMPATIBLE_PNPM = 10
+
+// The YAML parser would be busy for a second with the lockfile of 1,500 packages, so it gets this section alone.
+// A document about pnpm's own configuration, which has no settings, may stand before the lockfile's.
+const LOCKFILE_SETTINGS = /^settings:.*(?:\r?\n(?:[ \t].*)?)*/m
 
 /** Brings the workspace document to that layout, keeping all else in it. Returns whether it had to write. */
 export function reconcileProfileWorkspace(profileDir: string): boolean {
@@ -27,15 +31,14 @@ export function reconcileProfileWorkspace(profileDir: string): boolean {
     replaceFile(path, FRESH_WORKSPACE, { mode: FRESH_WORKSPACE_MODE })
     return true
   }
-  const document = readPnpmDocument(path)
-  const corrections = Object.entries({
-    ...(!document.has('packages') && { packages: ['.'] }),
-    ...(document.get('nodeLinker') !== 'hoisted' && { nodeLinker: 'hoisted' }),
-    ...(document.get('autoInstallPeers') !== false && { autoInstallPeers: false }),
-  })
-  if (corrections.length === 0) return false
-  for (const [key, value] of corrections) document.set(key, value)
-  replaceFile(path, document.toString(), { mode: statSync(path).mode & 0o777 })
+  const workspace = readWorkspace(profileDir)
+  const corrections = {
+    ...(!workspace.has('packages') && { packages: ['.'] }),
+    ...(workspace.get('nodeLinker') !== 'hoisted' && { nodeLinker: 'hoisted' }),
+    ...(workspace.get('autoInstallPeers') !== false && { autoInstallPeers: false }),
+  }
+  if (Object.keys(corrections).length === 0) return false
+  writeWorkspace(profileDir, workspace, corrections)
   return true
 }
 
@@ -46,42 +49,70 @@ export function profileRequiresDependencyMigration(
   platform: NodeJS.Platform,
 ): boolean {
   const { dependencies } = readProfileManifest(DESKTOP_PACKAGE_NAME, profileDir)
-  const storeLimit = virtualStoreLimit(profileDir, platform)
+  const workspace = readWorkspace(profileDir)
+  const storeLimit = virtualStoreLimit(workspace, platform)
   const hasDependencies = isRecord(dependencies) && Object.keys(dependencies).length > 0
-  const packagesFolder = join(profileDir, INSTALLED_PACKAGES_FOLDER)
-  if (!hasDependencies && !existsSync(packagesFolder)) return false
+  if (!hasDependencies && !existsSync(join(profileDir, INSTALLED_PACKAGES_FOLDER))) return false
 
   const lockfile = join(profileDir, 'pnpm-lock.yaml')
-  const lockfileCompatible = existsSync(lockfile)
-    ? readPnpmState(lockfile)?.getIn(['settings', 'autoInstallPeers']) === false
-    : !hasDependencies
-  return workspaceWritten || !lockfileCompatible || !isCompatibleInstall(packagesFolder, storeLimit)
+  const lockfileCompatible =
+    workspace.get('lockfile') === false ||
+    (existsSync(lockfile) ? isCompatibleLockfile(lockfile) : !hasDependencies)
+  return workspaceWritten || !lockfileCompatible || !isCompatibleInstall(profileDir, storeLimit)
 }
 
-function isCompatibleInstall(packagesFolder: string, storeLimit: number): boolean {
-  const modules = readPnpmState(join(packagesFolder, '.modules.yaml'))
-  const major = /^pnpm@(\d+)(?:\.|$)/.exec(String(modules?.get('packageManager')))?.[1]
+/**
+ * Names the limit of the last install in the workspace when another was expected, as the user's own pnpm
+ * configuration may set it. pnpm changes packages only under the limit that they were installed with.
+ */
+export function adoptInstalledStoreLimit(profileDir: string, platform: NodeJS.Platform): void {
+  const workspace = readWorkspace(profileDir)
+  const { virtualStoreDirMaxLength } = readInstallRecord(profileDir)
+  if (typeof virtualStoreDirMaxLength !== 'number') return
+  if (virtualStoreDirMaxLength === virtualStoreLimit(workspace, platform)) return
+  writeWorkspace(profileDir, workspace, { virtualStoreDirMaxLength })
+}
+
+function isCompatibleLockfile(path: string): boolean {
+  const section = attempt(() => readFileSync(path, 'utf8'))?.match(LOCKFILE_SETTINGS)?.[0] ?? ''
+  return attempt(() => parseYamlDocument(section, path).getIn(['settings', 'autoInstallPeers'])) === false
+}
+
+function isCompatibleInstall(profileDir: string, storeLimit: number): boolean {
+  const { nodeLinker, packageManager, virtualStoreDirMaxLength } = readInstallRecord(profileDir)
+  const major = /^pnpm@(\d+)(?:\.|$)/.exec(String(packageManager))?.[1]
   return (
-    modules?.get('nodeLinker') === 'hoisted' &&
-    modules.get('virtualStoreDirMaxLength') === storeLimit &&
+    nodeLinker === 'hoisted' &&
+    virtualStoreDirMaxLength === storeLimit &&
     Number(major) >= OLDEST_COMPATIBLE_PNPM
   )
 }
 
-function virtualStoreLimit(profileDir: string, platform: NodeJS.Platform): number {
-  const workspace: Record<string, unknown> = readPnpmDocument(join(profileDir, WORKSPACE_FILE)).toJS()
-  const { virtualStoreDirMaxLength: limit = platform === 'win32' ? 60 : 120 } = workspace
+/** The package manager's own files never fail a start: whatever is wrong with them, an install mends. */
+function readInstallRecord(profileDir: string): Record<string, unknown> {
+  const path = join(profileDir, INSTALLED_PACKAGES_FOLDER, '.modules.yaml')
+  const text = attempt(() => readFileSync(path, 'utf8')) ?? ''
+  // It is JSON in all but old or edited files, and the YAML parser is a hundred times slower.
+  const record = attemptJson(text) ?? attempt(() => parseYamlDocument(text, path).toJS())
+  return isRecord(record) ? record : {}
+}
+
+function virtualStoreLimit(workspace: Document, platform: NodeJS.Platform): number {
+  const settings: Record<string, unknown> = workspace.toJS()
+  const { virtualStoreDirMaxLength: limit = platform === 'win32' ? 60 : 120 } = settings
   if (typeof limit === 'number' && Number.isInteger(limit) && limit >= 0) return limit
   throw desktopError(`${WORKSPACE_FILE} virtualStoreDirMaxLength must be a non-negative integer`)
 }
 
-/** The package manager's own files never fail a start: whatever is wrong with them, an install mends. */
-function readPnpmState(path: string): Document | undefined {
-  return attempt(() => readPnpmDocument(path))
-}
-
-function readPnpmDocument(path: string): Document {
+function readWorkspace(profileDir: string): Document {
+  const path = join(profileDir, WORKSPACE_FILE)
   const document = parseYamlDocument(readFileSync(path, 'utf8'), `Profile pnpm document at ${path}`)
   if (!isMap(document.contents)) throw desktopError(`Profile pnpm document ${path} must hold a YAML map`)
   return document
+}
+
+function writeWorkspace(profileDir: string, workspace: Document, changes: Record<string, unknown>): void {
+  const path = join(profileDir, WORKSPACE_FILE)
+  for (const [key, value] of Object.entries(changes)) workspace.set(key, value)
+  replaceFile(path, printYamlDocument(workspace), { mode: statSync(path).mode & 0o777 })
 }

@@ -2,7 +2,12 @@
 import { pathToFileURL } from 'node:url'
 import { assertAbsolutePath } from '../../base/absolute-path.ts'
 import { removeVariables, withScriptMode } from '../../base/script-mode.ts'
-import { NATIVE_BUILD_HEADERS_URL, NATIVE_BUILD_RUNTIME, withDesktopPnpmPolicy } from './policy.ts'
+import {
+  NATIVE_BUILD_HEADERS_URL,
+  NATIVE_BUILD_RUNTIME,
+  PROFILE_LAYOUT_VARIABLES,
+  withDesktopPnpmPolicy,
+} from './policy.ts'
 
 /** What a process gets between the terminate and the kill signal. */
 export const TERMINATION_GRACE_MS = 3000
@@ -44,8 +49,12 @@ export function packageManagerVariables(
   inherited: NodeJS.ProcessEnv,
   platform: string = process.platform,
 ): NodeJS.ProcessEnv {
+  const dropped = Object.keys(inherited).filter((name) =>
+    PROFILE_LAYOUT_VARIABLES.includes(name.toUpperCase()),
+  )
   const folders = [runtime.nodeBinDir, runtime.pnpmBinDir, searchPath(inherited, platform)]
   return withScriptMode({
+    ...Object.fromEntries(dropped.map((name) => [name, undefined])),
     PATH: folders.filter(Boolean).join(platform === 'win32' ? ';' : ':'),
     NODE: runtime.nodeShimPath,
     TOVU_HOME: runtime.homeDir,

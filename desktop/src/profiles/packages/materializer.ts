@@ -54,8 +54,10 @@ export async function materializeProfile(
   const { appExecutable, profileDir: cwd, signal, spawn } = options
   const limits = runLimits(options)
   validate(options, limits)
-  const lockfile = options.updateLockfile ? '--no-frozen-lockfile' : '--frozen-lockfile'
-  const args = pnpmArguments(options, ['install', lockfile])
+  // Otherwise pnpm mends nothing that was done to the packages since its last run.
+  const update = ['--config.optimisticRepeatInstall=false', '--no-frozen-lockfile']
+  const mode = options.updateLockfile ? update : ['--frozen-lockfile']
+  const args = pnpmArguments(options, ['install', ...mode])
   const env = packageManagerEnvironment(options, process.env)
   const { output, stopped } = await runPackageManager(appExecutable, args, {
     cwd,

@@ -10,6 +10,13 @@ export const PNPM_POLICY: readonly string[] = [
   PNPM_IGNORE_MINIMUM_RELEASE_AGE,
 ]
 
+/** They would win over the profile's own workspace file, which alone decides how its packages are laid out. */
+export const PROFILE_LAYOUT_VARIABLES: readonly string[] = [
+  'PNPM_CONFIG_NODE_LINKER',
+  'PNPM_CONFIG_AUTO_INSTALL_PEERS',
+  'PNPM_CONFIG_LOCKFILE',
+]
+
 /** Native add-ons are built for the runtime inside the application, not for a Node on the machine. */
 export const NATIVE_BUILD_RUNTIME = 'electron'
 export const NATIVE_BUILD_HEADERS_URL = 'https://electronjs.org/headers'

@@ -9,6 +9,7 @@ import { examine, PRIVATE_DIRECTORY_MODE, readStateFile, type StateFileFault } f
 import { attempt, attemptJson } from '../../contracts/attempt.ts'
 import { desktopError, desktopTypeError } from '../../contracts/errors.ts'
 import { isRecord } from '../../contracts/records.ts'
+import { printYamlDocument } from '../composition/yaml-document.ts'
 import { writeAtomically } from '../state/atomic-write.ts'
 
 export const MAX_SETTINGS_DOCUMENT_BYTES = 4 * 1024 * 1024
@@ -141,8 +142,7 @@ function printYaml(document: Document, changes: SettingsChanges): string {
     unfoldIfEmpty(section)
     for (const [key, value] of Object.entries(leaves)) document.setIn([namespace, key], value)
   }
-  // Spread over several lines, a quoted text can lose blanks.
-  return document.toString({ lineWidth: 0, doubleQuotedMinMultiLineLength: Number.POSITIVE_INFINITY })
+  return printYamlDocument(document)
 }
 
 /** Picks a form in which the printer does not change the value. */

@@ -8,6 +8,7 @@ import type { DesktopProfileCheckpoint } from '../../../profiles/checkpoints/sto
 import { healDesktopProfileModuleFallback } from '../../../profiles/composition/module-fallback.ts'
 import { prepareDesktopProfile } from '../../../profiles/composition/prepare.ts'
 import type { PreparedDesktopProfile } from '../../../profiles/composition/prepared-profile.ts'
+import { adoptInstalledStoreLimit } from '../../../profiles/composition/workspace.ts'
 import { materializeProfile, ProfileMaterializationError } from '../../../profiles/packages/materializer.ts'
 import { desktopPluginStatePath } from '../../../profiles/plugins/disabled-state.ts'
 import {
@@ -103,7 +104,7 @@ function installFrameworkCommand(start: Start, { commands }: Launch, { profileNa
 }
 
 async function migrateDependencies(
-  { logger }: Start,
+  { logger, runtime }: Start,
   { commands }: Launch,
   { homeDir, profileDir }: Profile,
   compose: Compose,
@@ -111,6 +112,7 @@ async function migrateDependencies(
   logger.error('tovu-plugin-desktop: migrating legacy Profile dependency layout with packaged pnpm')
   try {
     await materializeProfile({ ...commands, homeDir, profileDir, updateLockfile: true })
+    adoptInstalledStoreLimit(profileDir, runtime.platform)
     const prepared = compose()
     if (!prepared.requiresDependencyMigration) return prepared
     throw desktopError('packaged pnpm did not produce compatible Profile dependency metadata')

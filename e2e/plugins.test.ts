@@ -1,0 +1,53 @@
+// A profile's packages under the application, in the pnpm settings of ordinary users.
+import { execFile } from 'node:child_process'
+import { existsSync, globSync } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect, test } from 'vitest'
+import { outputPath, packagePath } from '../desktop/src/base/package-paths.ts'
+import { packagedDependencyPath } from '../desktop/src/profiles/resolution/packaged-runtime-path.ts'
+import { writeFiles } from '../desktop/testing/files.ts'
+import { packageRegistry } from '../desktop/testing/package-registry.ts'
+import { Machine } from './machine.ts'
+
+const MIGRATION = 'migrating legacy Profile dependency layout'
+
+const plugin = (name: string) => ({
+  manifest: { name, version: '1.0.0', tovu: { bundle: { patch: 'layer.yml' } } },
+  files: { 'layer.yml': '[]' },
+})
+
+test("a sound profile starts in spite of the user's own pnpm settings, and installs nothing twice", async (context) => {
+  const { origin } = await packageRegistry([
+    plugin('first'),
+    plugin('second'),
+    { manifest: { name: 'shared-settings', version: '1.0.0' } },
+  ])
+  const env = {
+    pnpm_config_registry: origin,
+    pnpm_config_node_linker: 'isolated',
+    PNPM_CONFIG_AUTO_INSTALL_PEERS: 'true',
+  }
+  const machine = new Machine(context, { env })
+  const profile = join(machine.tovuHome, 'profiles/desktop')
+  const run = (script: string, ...args: string[]) => {
+    const folders = [...globSync(join(machine.userData, 'runtime-commands/*/bin')), process.env.PATH]
+    const inherited = { ...process.env, HOME: machine.home, TOVU_HOME: machine.tovuHome, CI: 'true' }
+    const options = { cwd: profile, env: { ...inherited, ...env, PATH: folders.join(':') } }
+    return promisify(execFile)(process.execPath, [script, ...args], options)
+  }
+  const pnpm = packagedDependencyPath(packagePath('package.json'), 'pnpm/bin/pnpm.mjs')
+  writeFiles(machine.home, { '.config/pnpm/config.yaml': 'virtualStoreDirMaxLength: 80\n' })
+  writeFiles(profile, { 'package.json': '{}' })
+  await run(pnpm, 'add', 'first')
+  await run(pnpm, 'add', '--config', 'shared-settings')
+
+  for (const migrates of [true, false]) {
+    const shell = await machine.start()
+    expect(shell.output().includes(MIGRATION)).toBe(migrates)
+    await shell.stop()
+    await run(outputPath('desktop-cli.js'), 'plugin', '--profile', 'desktop', 'add', 'second')
+    expect(existsSync(join(profile, 'node_modules/second/layer.yml'))).toBe(true)
+    await run(outputPath('desktop-cli.js'), 'plugin', '--profile', 'desktop', 'remove', 'second')
+  }
+})
