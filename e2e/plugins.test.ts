@@ -8,7 +8,7 @@ import { outputPath, packagePath } from '../desktop/src/base/package-paths.ts'
 import { packagedDependencyPath } from '../desktop/src/profiles/resolution/packaged-runtime-path.ts'
 import { writeFiles } from '../desktop/testing/files.ts'
 import { packageRegistry } from '../desktop/testing/package-registry.ts'
-import { Machine } from './machine.ts'
+import { Machine, PATIENTLY, pageOf } from './machine.ts'
 
 const MIGRATION = 'migrating legacy Profile dependency layout'
 
@@ -50,4 +50,29 @@ test("a sound profile starts in spite of the user's own pnpm settings, and insta
     expect(existsSync(join(profile, 'node_modules/second/layer.yml'))).toBe(true)
     await run(outputPath('desktop-cli.js'), 'plugin', '--profile', 'desktop', 'remove', 'second')
   }
+})
+
+test('a quit ends the install of a start, and one that fails tells what pnpm said', async (context) => {
+  const { origin } = await packageRegistry([
+    { manifest: { name: 'late', version: '1.0.0' }, download: 'hangs' },
+  ])
+  const machine = new Machine(context, { env: { pnpm_config_registry: origin } })
+  const depend = (dependencies: Record<string, string>) =>
+    writeFiles(machine.tovuHome, { 'profiles/desktop/package.json': JSON.stringify({ dependencies }) })
+  depend({ late: '1.0.0' })
+  const quitting = await machine.launch()
+  const installs = () => machine.processes().some(({ command }) => command.includes('--no-frozen-lockfile'))
+  await expect.poll(installs, PATIENTLY).toBe(true)
+  quitting.process.kill('SIGTERM')
+  expect(await quitting.exited, quitting.output()).toMatchObject({ code: 0 })
+  expect(installs()).toBe(false)
+  await machine.allEnded()
+
+  depend({ gone: 'file:/gone/password=hunter2' })
+  const failing = await machine.launch()
+  expect((await machine.outcome(failing)).details).toMatchObject({ finalStage: 'runtime-bootstrap' })
+  const reason =
+    'migration failed: [ERR_PNPM_LINKED_PKG_DIR_NOT_FOUND] Could not install from "/gone/password=****'
+  await (await pageOf(failing, 'recovery.html')).getByText(reason).waitFor()
+  expect(failing.output()).toContain(reason)
 })

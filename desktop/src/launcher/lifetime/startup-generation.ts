@@ -24,7 +24,7 @@ export class DesktopStartupGeneration {
   readonly id: string = randomUUID()
   readonly #logger: DesktopStartupGenerationLogger
   readonly #quiesceTimeoutMs: number
-  readonly #releases: (() => void)[] = []
+  readonly #releases: (() => unknown)[] = []
   #host: DesktopStartupGenerationHost | undefined
   #recoveryStop: Promise<boolean> | undefined
   #release: Promise<void> | undefined
@@ -44,11 +44,23 @@ export class DesktopStartupGeneration {
   }
 
   /** The result releases the resource early; either way it is released once. */
-  own(release: () => void): () => void {
+  own(release: () => unknown): () => void {
     this.#assertOpen()
     const releaseOnce = once(release)
     this.#releases.push(releaseOnce)
     return releaseOnce
+  }
+
+  /** Work that must not outlive this start: the release aborts it, and waits until it has ended. */
+  run<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    this.#assertOpen()
+    const controller = new AbortController()
+    const running = work(controller.signal)
+    this.own(() => {
+      controller.abort()
+      return Promise.allSettled([running])
+    })
+    return running
   }
 
   /** Stops the Host alone. Only after `true` is it safe to change the profile under it. */
@@ -86,7 +98,7 @@ export class DesktopStartupGeneration {
     await this.#disposeHost().catch((cause) => failures.push(cause))
     for (const release of this.#releases.toReversed()) {
       try {
-        release()
+        await release()
       } catch (cause) {
         failures.push(cause)
       }

@@ -9,6 +9,7 @@ import { healDesktopProfileModuleFallback } from '../../../profiles/composition/
 import { prepareDesktopProfile } from '../../../profiles/composition/prepare.ts'
 import type { PreparedDesktopProfile } from '../../../profiles/composition/prepared-profile.ts'
 import { adoptInstalledStoreLimit } from '../../../profiles/composition/workspace.ts'
+import { reportedError } from '../../../profiles/packages/launcher-run.ts'
 import { materializeProfile, ProfileMaterializationError } from '../../../profiles/packages/materializer.ts'
 import { desktopPluginStatePath } from '../../../profiles/plugins/disabled-state.ts'
 import {
@@ -104,20 +105,23 @@ function installFrameworkCommand(start: Start, { commands }: Launch, { profileNa
 }
 
 async function migrateDependencies(
-  { logger, runtime }: Start,
+  { logger, generation, runtime }: Start,
   { commands }: Launch,
   { homeDir, profileDir }: Profile,
   compose: Compose,
 ) {
   logger.error('tovu-plugin-desktop: migrating legacy Profile dependency layout with packaged pnpm')
   try {
-    await materializeProfile({ ...commands, homeDir, profileDir, updateLockfile: true })
+    await generation.run((signal) =>
+      materializeProfile({ ...commands, homeDir, profileDir, updateLockfile: true, signal }),
+    )
     adoptInstalledStoreLimit(profileDir, runtime.platform)
     const prepared = compose()
     if (!prepared.requiresDependencyMigration) return prepared
     throw desktopError('packaged pnpm did not produce compatible Profile dependency metadata')
   } catch (cause) {
-    const output = cause instanceof ProfileMaterializationError ? cause.result?.stderr : undefined
-    throw desktopError(`Profile dependency migration failed: ${maskSecrets(output || errorMessage(cause))}`)
+    const result = cause instanceof ProfileMaterializationError ? cause.result : undefined
+    const detail = (result && reportedError(result)) || errorMessage(cause)
+    throw desktopError(`Profile dependency migration failed: ${maskSecrets(detail)}`)
   }
 }
