@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { chmodSync } from 'node:fs'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { PNPM_POLICY } from '../src/profiles/packages/policy.ts'
@@ -12,7 +12,7 @@ export function packageRuntime(files: Record<string, string> = {}) {
   const homeDir = temporaryFolder({
     'profiles/work/package.json': '{"tovu":{"profile":{"bundles":[]}}}',
     'cleaner.mjs': '',
-    'bootstrap.mjs': `await (await import('${import.meta.resolve('@tarnel-ai/tovu/lib/bin.js')}')).runCli()`,
+    'bootstrap.mjs': `await (await import('${import.meta.resolve('../src/launcher/desktop-cli.ts')}')).runDesktopTovuCli()`,
     'bin/pnpm': `#!/bin/sh\nexec "$NODE" "${pnpmBinPath}" ${PNPM_POLICY.join(' ')} "$@"\n`,
     ...files,
   })
@@ -42,4 +42,15 @@ export function runPnpm(
     cwd: profileDir,
     env: { ...process.env, CI: 'true', ...env },
   })
+}
+
+/** Makes the installed packages those of a profile that was moved here from another computer. */
+export function pretendMove({ profileDir }: ReturnType<typeof packageRuntime>, more: object = {}): void {
+  const record = join(profileDir, 'node_modules/.modules.yaml')
+  const elsewhere = {
+    storeDir: '/home/other/pnpm/store/v10',
+    virtualStoreDir: '/home/other/profiles/work/node_modules/.pnpm',
+    ...more,
+  }
+  writeFileSync(record, JSON.stringify({ ...JSON.parse(readFileSync(record, 'utf8')), ...elsewhere }))
 }

@@ -5,11 +5,12 @@ import { pathToFileURL } from 'node:url'
 import { resolveProfileDir } from '@tarnel-ai/tovu-app-boot'
 import { resolveTovuHome } from '@tarnel-ai/tovu-home-paths'
 import { isInsideArchive } from '../base/application-archive.ts'
-import { leaveScriptMode, removeVariables } from '../base/script-mode.ts'
+import { leaveScriptMode } from '../base/script-mode.ts'
 import { errorDetail } from '../contracts/errors.ts'
 import { isOneOf } from '../contracts/records.ts'
 import { assertDesktopProfileName } from '../profiles/catalog/profile-name.ts'
-import { PROFILE_LAYOUT_VARIABLES, withoutForwardedDesktopPnpmPolicy } from '../profiles/packages/policy.ts'
+import { acceptInstalledPackages } from '../profiles/packages/accept-installed.ts'
+import { withoutForwardedDesktopPnpmPolicy } from '../profiles/packages/policy.ts'
 import { installProfilePackageResolver } from '../profiles/resolution/module-resolution.ts'
 import { packagedDependencyPath } from '../profiles/resolution/packaged-runtime-path.ts'
 import { isEntryScript } from './entry-script.ts'
@@ -39,13 +40,17 @@ export function selectedDesktopCliProfile(args: readonly string[]): string | und
 }
 
 export function desktopCliProfileManifestUrl(profileName: string, environment: NodeJS.ProcessEnv): string {
+  return pathToFileURL(join(profileFolder(profileName, environment), 'package.json')).href
+}
+
+function profileFolder(profileName: string, environment: NodeJS.ProcessEnv): string {
   const home = resolveTovuHome(undefined, environment)
   const dir = resolveProfileDir(profileName, home)
-  // Whatever the framework lets through, a flag must never anchor module resolution anywhere else.
+  // Whatever the framework lets through, a flag must never lead us anywhere else.
   if (dirname(dir) !== join(home, 'profiles')) {
     throw new Error(`tovu-desktop: unsafe CLI profile path for ${JSON.stringify(profileName)}`)
   }
-  return pathToFileURL(join(dir, 'package.json')).href
+  return dir
 }
 
 /** Edits the environment and the argument list in place, since the framework reads the process's own. */
@@ -61,9 +66,11 @@ export async function runDesktopTovuCli(
     defaultProfile === undefined ? given : withDefaultDesktopProfile(given, defaultProfile),
   )
   argv.push(...args)
-  if (args[0] === 'plugin') removeVariables(environment, PROFILE_LAYOUT_VARIABLES)
 
   const profileName = selectedDesktopCliProfile(args)
+  if (profileName && args[0] === 'plugin') {
+    await acceptInstalledPackages(profileFolder(profileName, environment), environment)
+  }
   const release =
     profileName && isInsideArchive(FRAMEWORK_COMMAND)
       ? installProfilePackageResolver(desktopCliProfileManifestUrl(profileName, environment))

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { temporaryFolder, writeFiles } from '../../../testing/files.ts'
 import { packageRegistry } from '../../../testing/package-registry.ts'
-import { packageRuntime, runPnpm } from '../../../testing/package-runtime.ts'
+import { packageRuntime, pretendMove, runPnpm } from '../../../testing/package-runtime.ts'
 import { DesktopProfileCheckpoint } from '../../profiles/checkpoints/store.ts'
 import { reconcileProfileWorkspace } from '../../profiles/composition/workspace.ts'
 import { materializeProfile } from '../../profiles/packages/materializer.ts'
@@ -46,4 +46,22 @@ it('rolls a profile back offline to a checkpoint whose last install was cut shor
   const hooks = recoveryControllerHooks(runtime, runtime, { error: vi.fn(), errorCause: vi.fn() })
   await hooks.afterCheckpointRestore(checkpoints.restoreSlot('slot-1'))
   expect(existsSync(join(profileDir, 'node_modules/plugin'))).toBe(true)
+})
+
+it('rolls a moved profile back without installing everything again', async () => {
+  const runtime = packageRuntime({
+    'plugin/package.json': '{"name":"plugin"}',
+    'profiles/work/package.json': '{"dependencies":{"plugin":"file:../../plugin"}}',
+  })
+  const { profileDir } = runtime
+  reconcileProfileWorkspace(profileDir)
+  await materializeProfile({ ...runtime, updateLockfile: true })
+  const checkpoints = new DesktopProfileCheckpoint({ userDataDir: temporaryFolder(), profileDir })
+  checkpoints.captureHealthy()
+  pretendMove(runtime)
+  writeFiles(profileDir, { 'package.json': '{}', 'node_modules/plugin/mark': '' })
+
+  const hooks = recoveryControllerHooks(runtime, runtime, { error: vi.fn(), errorCause: vi.fn() })
+  await hooks.afterCheckpointRestore(checkpoints.restoreSlot('slot-1'))
+  expect(existsSync(join(profileDir, 'node_modules/plugin/mark'))).toBe(true)
 })

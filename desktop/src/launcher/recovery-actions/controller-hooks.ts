@@ -2,6 +2,7 @@ import { maskSecrets } from '../../base/mask-secrets.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
 import type { DesktopTerminalSpec } from '../../contracts/runtime.ts'
 import type { RestoreResult } from '../../profiles/checkpoints/store.ts'
+import { acceptInstalledPackages } from '../../profiles/packages/accept-installed.ts'
 import {
   formatProfileMaterializationFailure,
   materializeProfile,
@@ -60,10 +61,11 @@ export function recoveryControllerHooks(
       run('plugin-change', () => removeRecoveryPlugin({ ...commands, ...profile, packageName })),
     async afterCheckpointRestore({ dependencyMaterializationRequired }: RestoreResult): Promise<void> {
       if (!dependencyMaterializationRequired) return
-      // The manifest decides: the lockfile may be missing, or ahead of it after an install that was cut short.
-      await run('dependency-materialization', () =>
-        materializeProfile({ ...commands, ...profile, updateLockfile: true }),
-      )
+      await run('dependency-materialization', async () => {
+        await acceptInstalledPackages(profile.profileDir, { ...process.env })
+        // The manifest decides: the lockfile may be missing, or ahead of it after an install that was cut short.
+        await materializeProfile({ ...commands, ...profile, updateLockfile: true })
+      })
     },
   }
 }

@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
 import { packageRegistry } from '../../../testing/package-registry.ts'
-import { packageRuntime, runPnpm } from '../../../testing/package-runtime.ts'
+import { packageRuntime, pretendMove, runPnpm } from '../../../testing/package-runtime.ts'
+import { reconcileProfileWorkspace } from '../composition/workspace.ts'
 import { formatProfileMaterializationFailure, materializeProfile } from './materializer.ts'
 import {
   formatRecoveryPluginRemoveFailure,
@@ -43,6 +44,22 @@ it('installs a plugin, rebuilds it from the frozen lockfile and removes it, with
   expect(existsSync(inProfile('node_modules/plugin'))).toBe(false)
   for (const name of ['package.json', 'pnpm-lock.yaml'])
     expect(readFileSync(inProfile(name), 'utf8')).not.toContain('plugin')
+})
+
+it('removes a plugin from a moved profile with other settings, and leaves the rest untouched', async () => {
+  const runtime = packageRuntime({
+    'broken/package.json': '{"name":"broken"}',
+    'sound/package.json': '{"name":"sound"}',
+  })
+  reconcileProfileWorkspace(runtime.profileDir)
+  await runPnpm(runtime, ['add', 'file:../../broken', 'file:../../sound'])
+  const installed = join(runtime.profileDir, 'node_modules')
+  pretendMove(runtime, { virtualStoreDirMaxLength: 80 })
+  writeFileSync(join(installed, 'sound/mark'), '')
+
+  await removeRecoveryPlugin({ ...runtime, packageName: 'broken' })
+  expect(existsSync(join(installed, 'broken'))).toBe(false)
+  expect(existsSync(join(installed, 'sound/mark'))).toBe(true)
 })
 
 it('leaves a linked plugin whole when another takes its place', async () => {
