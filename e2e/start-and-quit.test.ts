@@ -58,13 +58,15 @@ test('closing hides the window, and launching again brings it back under the sam
   expect(machine.host()).toEqual(host)
 })
 
-test('creates a profile from the tray and restarts into it, with the same private commands', async (context) => {
+test('restarts into a profile made from the tray, with the same private commands and .env read anew', async (context) => {
   const machine = new Machine(context)
+  writeFiles(machine.tovuHome, { '.env': 'FROM_FILE=before' })
   const shell = await machine.start()
   const commandFolder = () => machine.host()?.env.PATH?.split(':')[0]
   const before = commandFolder()
   expect(before).toContain(join(machine.userData, 'runtime-commands'))
   expect(existsSync(`${before}/pnpm`)).toBe(true)
+  writeFiles(machine.tovuHome, { '.env': 'FROM_FILE=after' })
 
   await shell.tray('Profile: desktop', 'New Profile…')
   await (await pageOf(shell, 'profile-create.html')).getByRole('textbox').fill('工作 1')
@@ -74,6 +76,7 @@ test('creates a profile from the tray and restarts into it, with the same privat
   await machine.healthy(shell)
   expect((await shell.state()).tray.map(({ label }) => label)).toContain('Profile: 工作 1')
   expect(commandFolder()).toBe(before)
+  expect(machine.host()?.env.FROM_FILE).toBe('after')
   expect(shell.output()).not.toContain('did not shut down cleanly')
 })
 

@@ -1,5 +1,6 @@
 // The set-up before the platform is ready. A failure here goes to the fatal path, not to the failure route.
 import { app, type BrowserWindow, crashReporter } from 'electron'
+import { noteAdditions } from '../../base/inherited-environment.ts'
 import { desktopProductVersion, outputPath } from '../../base/package-paths.ts'
 import type { SwitchUserSession } from '../../contracts/runtime.ts'
 import { startDesktopCrashEvidence } from '../../diagnostics/crashes/crash-evidence.ts'
@@ -122,10 +123,8 @@ export async function beginStart(reentry: StartReentry | undefined): Promise<Sta
 
 function applyEnvironmentFile(): void {
   const name = resolveDesktopEnvironmentName(app.isPackaged)
-  const { path, applied } = loadDesktopEnvironment(
-    name,
-    app.isPackaged ? { resourcesRoot: process.resourcesPath } : {},
-  )
+  const roots = app.isPackaged ? { resourcesRoot: process.resourcesPath } : {}
+  const { path, applied } = noteAdditions(() => loadDesktopEnvironment(name, roots))
   if (applied.length > 0)
     console.log(`[tovu-plugin-desktop] env: ${name} (${path}) applied ${applied.join(', ')}`)
 }

@@ -43,7 +43,10 @@ export class StartExit {
         relaunch: (args = desktopDefaultRelaunchArguments()) => app.relaunch({ args: [...args] }),
         exit: (code) => app.exit(code),
       },
-      () => this.retire(),
+      () => {
+        restoreInheritedEnvironment()
+        this.retire()
+      },
     )
     this.#shutdown = createDesktopShutdown(() => generation.release(), this.finalExit)
   }
@@ -57,9 +60,8 @@ export class StartExit {
     this.#cleanups.push(cleanup)
   }
 
-  /** From now on this start answers nothing, and the next one finds the environment as it was at launch. */
+  /** From now on this start answers nothing. */
   retire(): void {
-    restoreInheritedEnvironment()
     for (const cleanup of this.#cleanups.splice(0).reverse()) cleanup()
   }
 

@@ -101,7 +101,7 @@ async function restartIntoInstaller(
 }
 
 async function launchWindowsUpdateInstaller({ logError }: RuntimeSurface, path: string): Promise<void> {
-  // The installer starts the application again, which inherits this environment.
+  // As a rule the installer has Explorer start the new version. Without one it does so itself, in this environment.
   const env = { ...process.env }
   restoreInheritedEnvironment(env)
   // Not hidden: an installer that needs the user after all would wait where nobody can see it.

@@ -3,6 +3,7 @@ import { installFailLoud, loadLayeredEnv } from '@tarnel-ai/tovu-app-boot'
 import type { LaunchEnvironmentSnapshot } from '@tarnel-ai/tovu-launch-environment'
 import { app, Menu } from 'electron'
 import { DESKTOP_APP_ID, DESKTOP_PACKAGE_NAME } from '../../../base/identity.ts'
+import { noteAdditions } from '../../../base/inherited-environment.ts'
 import { outputPath } from '../../../base/package-paths.ts'
 import { desktopError } from '../../../contracts/errors.ts'
 import { packagedDependencyPath } from '../../../profiles/resolution/packaged-runtime-path.ts'
@@ -34,7 +35,7 @@ export async function becomeReady(start: Start): Promise<Launch> {
   failLoudly(start)
 
   start.progress.enter('runtime-bootstrap')
-  const environment = loadLayeredEnv(DESKTOP_PACKAGE_NAME, process.cwd())
+  const environment = noteAdditions(() => loadLayeredEnv(DESKTOP_PACKAGE_NAME, process.cwd()))
   return { environment, ...installPackageCommands(start) }
 }
 
