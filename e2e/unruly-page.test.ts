@@ -1,5 +1,8 @@
 // What a plugin's page can do to the application, and to the system around it.
 import { expect, test } from 'vitest'
+import { writeFiles } from '../desktop/testing/files.ts'
+import { withPlugin } from '../desktop/testing/host.ts'
+import { serve } from '../desktop/testing/http.ts'
 import { Machine, PATIENTLY, WEB_CLIENT } from './machine.ts'
 import { office, signIn, signOut } from './office.ts'
 
@@ -37,6 +40,26 @@ test('a page that objects to being left is reloaded all the same', async (contex
     `${OBJECT}; void fetch('/api/desktop/developer/reload', { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{}' })`,
   )
   await expect.poll(() => shell.eval(window, 'window.objecting').catch(String), PATIENTLY).toBeUndefined()
+})
+
+test('a page that waits for ever for a picture is neither taken away nor reloaded again', async (context) => {
+  const { origin: silent } = await serve(() => {})
+  const machine = new Machine(context)
+  const picture = {
+    kind: 'script',
+    placement: 'body',
+    text: `window.picture = new Image(); picture.src = '${silent}'`,
+  }
+  const plugin = `ctx.on('webserver/index-inject', (table) => table.push(${JSON.stringify(picture)}))`
+  writeFiles(machine.tovuHome, withPlugin(plugin))
+  const shell = await machine.launch()
+  expect((await machine.outcome(shell)).details).toMatchObject({ rendererStatus: 'healthy' })
+
+  const [window] = (await shell.state()).windows
+  await shell.crash(window ?? 0)
+  await expect.poll(() => shell.output(), PATIENTLY).toContain('automatic renderer recovery healthy')
+  expect(shell.output()).not.toContain('recovery attempt 2')
+  expect((await shell.state()).windows).toMatchObject([{ loading: true }])
 })
 
 test("neither a frame nor the sign-in form starts a handler of the system's, other than for mail", async (context) => {

@@ -24,6 +24,7 @@ type PlainEvent =
   | 'show'
   | 'did-start-loading'
   | 'did-finish-load'
+  | 'did-navigate'
 
 interface NativeListeners extends Record<PlainEvent, () => void> {
   close(event: Event): void

@@ -180,7 +180,7 @@ test('a page that sets out for another origin while it loads is mounted all the 
   expect(await shell.state()).toMatchObject({ windows: [{ url: `${eager.origin}/` }], tray: [{}, {}] })
 })
 
-test('a page that never ends its load does not hold up the release after the deadline', async (context) => {
+test('a page that never arrives does not hold up the release after a failed verdict', async (context) => {
   const { shell, main } = await startNativeShell(context)
   const page = Promise.withResolvers<ServerResponse>()
   const slow = await recordingServer((_request, response) => page.resolve(response))
@@ -188,9 +188,9 @@ test('a page that never ends its load does not hold up the release after the dea
   await main(`runtime.adoptResidentMainWindow(new BrowserWindow({ show: false }))
     globalThis.mounted = mount({ url: '${slow.origin}/' }).catch(({ message }) => message)`)
   const response = await page.promise
-  await main(
-    'await runtime.beginRendererBootMonitoring({ commitHealthy: async () => {} }, 1); await release()',
-  )
+  await main(`const verdict = runtime.beginRendererBootMonitoring({ commitHealthy: async () => {} })
+    runtime.reportRendererBoot({ status: 'failed', plugins: [] })
+    await verdict; await release()`)
 
   response.writeHead(200, { 'content-type': 'text/html' }).end('Too late')
   expect(await main('return mounted')).toContain('released while mounting')

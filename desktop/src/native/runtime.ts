@@ -142,8 +142,8 @@ export class NativeDesktopRuntime implements DesktopRuntime {
       if (disposed) return
       disposed = true
       try {
-        // A page that hangs while loading never ends its mount, and recovery waits for this release.
-        if (this.rendererBootFailureReason !== 'renderer-timeout') await this.#mountTask
+        // A page that never arrives never ends its mount either, and recovery waits for this release.
+        if (!this.rendererBootFailureReason) await this.#mountTask
       } finally {
         this.#profileCreator?.close()
         this.#profileCreator = undefined

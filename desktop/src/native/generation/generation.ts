@@ -241,10 +241,14 @@ export class NativeShellGeneration {
     this.#refuseIfReleased()
     this.#undo.push(installRendererAccessHeader(renderer, origin, spec.rendererAccessHeader))
     behaviour.revealAtStartup()
-    await renderer.loadURL(spec.url).catch((cause: unknown) => {
-      // Any navigation of the page aborts its load, even one that is refused. Its boot report decides then.
+    // The load ends with the last picture, which may never come. Once there is a document, its boot report decides.
+    const arrived = Promise.withResolvers<void>()
+    this.#undo.push(listen(renderer, { 'did-navigate': arrived.resolve }))
+    const loaded = renderer.loadURL(spec.url).catch((cause: unknown) => {
+      // Any navigation of the page aborts its load, even one that is refused.
       if (!isAbortedLoad(cause) || renderer.isDestroyed()) throw cause
     })
+    await Promise.race([arrived.promise, loaded])
     this.#refuseIfReleased()
     if (compatibilityShell) renderer.focus()
   }

@@ -18,8 +18,7 @@ async function startHealthy(context: TestContext, { env = {}, probeDeadlineMs = 
     renderer.on('did-finish-load', () => runtime.reportRendererBoot(report))
     runtime.reportRendererBoot(report)
     await verdict`)
-  const [window] = (await native.shell.state()).windows
-  if (!window) throw new Error('no product window')
+  const window = await native.shell.window('marker=1')
   const log = async () => String(await native.main("return log.join('\\n')"))
   const logged = (text: string) => expect.poll(log, PATIENT).toContain(text)
   return { ...native, window, log, logged }

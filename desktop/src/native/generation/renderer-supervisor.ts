@@ -45,7 +45,8 @@ export class RendererSupervisor {
     this.#options = options
     this.#recovery = new DesktopRendererRecovery({
       available: () => this.#available,
-      requireSurface: () => this.#onScreen,
+      // Nobody can look at a page that is still loading, and a lost picture can keep it so.
+      requireSurface: () => this.#onScreen && !renderer.isLoadingMainFrame(),
       reload: () => this.#reloadAllPages(),
       log: logError,
       exhausted: () => {
@@ -72,7 +73,7 @@ export class RendererSupervisor {
     }
     this.#stopListening = [
       listen(window, { hide: changed, minimize: changed, show: changed, restore: changed }),
-      listen(renderer, { 'did-start-loading': changed }),
+      listen(renderer, { 'did-start-loading': () => this.#watchdog.reset() }),
       ...this.#pages.map((page) => this.#watch(page)),
     ]
   }
@@ -162,7 +163,7 @@ export class RendererSupervisor {
         if (isMainFrame && code !== LOAD_ABORTED)
           this.#fail(`renderer main frame failed to load (${code}: ${description})`)
       },
-      'did-finish-load': () => {
+      'did-navigate': () => {
         if (page === this.#options.renderer) this.#expectingCrash = false
         if (this.#loading.delete(page) && this.#loading.size === 0) this.#recovery.loaded()
       },

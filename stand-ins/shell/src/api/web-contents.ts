@@ -181,6 +181,7 @@ export class WebContents extends EventEmitter implements Subset<Electron.WebCont
       leftForSystem: (url, frame) => void this.#openExternal(url, frame),
       headersFor: (request) => this.session.headersFor(request, this),
       loadStarted: () => this.emit('did-start-loading'),
+      documentArrived: (url) => this.emit('did-navigate', createEvent(), url),
       loadStopped: () => this.emit('did-stop-loading'),
       loadFinished: () => this.emit('did-finish-load'),
       loadFailed: ({ errno, code, url }, frame) =>

@@ -27,6 +27,8 @@ export interface NavigationOwner {
   /** No headers cancel the request. */
   headersFor(request: OutgoingRequest): Promise<RequestHeaders | undefined>
   loadStarted(): void
+  /** The main frame has a new document, whose resources may still be on their way. */
+  documentArrived(url: string): void
   loadStopped(): void
   loadFinished(): void
   loadFailed(error: LoadError, frame: Frame): void
@@ -207,6 +209,7 @@ export class Navigation {
     if (this.#waiter?.loaderId !== loaderId) this.#interrupt('ERR_ABORTED')
     // Chromium's own error page is not a finished load.
     this.#current = unreachableUrl ? undefined : { loaderId, finished: false }
+    if (!unreachableUrl) this.#owner.documentArrived(url)
   }
 
   #finish(): void {
