@@ -1,10 +1,12 @@
-import { lstatSync, readdirSync } from 'node:fs'
+import { chmodSync, lstatSync, readdirSync, type Stats } from 'node:fs'
 import { sep, toNamespacedPath } from 'node:path'
+import { attempt } from '../contracts/attempt.ts'
 import { errorCode } from '../contracts/errors.ts'
 import { withPlainFiles } from './application-archive.ts'
 import { retryWhileRefused, rmdirSync, unlinkSync } from './patient-files.ts'
 
 const SEPARATOR = Buffer.from(sep)
+const ALL_RIGHTS_OF_THE_OWNER = 0o700
 
 /**
  * Removes whatever is there, and of a link only the link. On Windows, Electron's recursive `rmSync` would empty
@@ -22,10 +24,16 @@ function removeEntry(path: Buffer): void {
   if (!entry) return
   try {
     if (entry.isDirectory()) {
+      // Go's module cache, for one, has folders that their own user may not write.
+      if (!isOpenToOwner(entry)) attempt(() => chmodSync(path, ALL_RIGHTS_OF_THE_OWNER))
       for (const name of readdirSync(path, 'buffer')) removeEntry(Buffer.concat([path, SEPARATOR, name]))
       rmdirSync(path)
     } else unlinkSync(path)
   } catch (cause) {
     if (errorCode(cause) !== 'ENOENT') throw cause
   }
+}
+
+function isOpenToOwner({ mode }: Stats): boolean {
+  return process.platform === 'win32' || (mode & ALL_RIGHTS_OF_THE_OWNER) === ALL_RIGHTS_OF_THE_OWNER
 }
