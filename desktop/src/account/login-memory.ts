@@ -2,13 +2,15 @@
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { isAbsolutePath } from '../base/absolute-path.ts'
-import { removeFile } from '../base/patient-files.ts'
+import { readFileSync, removeFile } from '../base/patient-files.ts'
 import { removeTree } from '../base/remove-tree.ts'
+import { sha256 } from '../base/sha256.ts'
 import {
   ensurePrivateDirectory,
   examine,
   PRIVATE_FILE_MODE,
   readStateFile,
+  replaceFile,
   setMode,
 } from '../base/state-file.ts'
 import { strictStateRules } from '../base/strict-state-rules.ts'
@@ -75,7 +77,7 @@ export function desktopLoginMemoryStatePath(userDataDir: string): string {
 export function readDesktopLoginMemory(userDataDir: string): DesktopLoginMemory | undefined {
   const path = desktopLoginMemoryStatePath(userDataDir)
   const text = readStateFile(path, strictStateRules(path, MAX_STATE_BYTES, invalid))
-  return text === undefined ? undefined : memoryOf(parseState(text))
+  return text === undefined || isSignedOut(path, text) ? undefined : memoryOf(parseState(text))
 }
 
 export async function writeDesktopLoginMemory(
@@ -97,9 +99,24 @@ export async function writeDesktopLoginMemory(
   return memory
 }
 
-/** Fails when the file stays, since the next start would then skip the sign-in. */
+/** Fails when the next start would still skip the sign-in. */
 export async function clearDesktopLoginMemory(userDataDir: string): Promise<void> {
-  await removeFile(desktopLoginMemoryStatePath(userDataDir))
+  const path = desktopLoginMemoryStatePath(userDataDir)
+  try {
+    await removeFile(path)
+  } catch {
+    // Something holds the file, so a note beside it says that this sign-in is over. It says nothing of a later one.
+    replaceFile(signedOutPath(path), sha256(readFileSync(path)))
+  }
+}
+
+function isSignedOut(path: string, text: string): boolean {
+  const note = readStateFile(signedOutPath(path), { maxBytes: MAX_STATE_BYTES, refuse: () => undefined })
+  return note === sha256(text)
+}
+
+function signedOutPath(path: string): string {
+  return join(dirname(path), 'signed-out')
 }
 
 function invalid(detail: string): DesktopLoginMemoryError {

@@ -1,4 +1,5 @@
 import { DESKTOP_PACKAGE_NAME, DESKTOP_PRODUCT_NAME } from '../../base/identity.ts'
+import { retryWhileRefused } from '../../base/patient-files.ts'
 import { desktopLogDirectory } from './file-names.ts'
 import { DESKTOP_LOG_LIMITS, LogFileSink } from './file-sink.ts'
 import { reportFileLoggingUnavailable } from './stderr-logger.ts'
@@ -12,7 +13,9 @@ export function openMainLogSink(userDataDir: string, appVersion: string): LogFil
     sink.enforceDirectoryCap()
     sink.purgeOlderThan(RETENTION_DAYS)
     const product = `${DESKTOP_PACKAGE_NAME} ${DESKTOP_PRODUCT_NAME} ${appVersion}`
-    sink.writeHeader(`--- ${product} ${process.platform} node ${process.version} run ${Date.now()} ---`)
+    const header = `--- ${product} ${process.platform} node ${process.version} run ${Date.now()} ---`
+    // Without its first line the whole run would have no log. Any later one is not worth a wait.
+    retryWhileRefused(() => sink.writeHeader(header))
     return sink
   } catch (cause) {
     reportFileLoggingUnavailable(cause)
