@@ -13,11 +13,15 @@ vi.setConfig({ expect: { poll: { timeout: 30_000 } } })
 const version = desktopProductVersion()
 const AVAILABLE = `Calvex Agent ${version} Available`
 
-async function start(context: TestContext, platform: DesktopPlatform) {
+async function start(context: TestContext, platform: DesktopPlatform, env?: NodeJS.ProcessEnv) {
   const storage = await useReleaseStorage()
   const installers = storage.publish(version)
   const script = join(import.meta.dirname, 'fixtures', 'updating-main.js')
-  const app = await startNativeShell(context, { TEST_PLATFORM: platform, TOVU_HOME: undefined }, script)
+  const app = await startNativeShell(
+    context,
+    { TEST_PLATFORM: platform, TOVU_HOME: undefined, ...env },
+    script,
+  )
   const { shell, main } = app
   const userData = await main(`await mount(); return electron.app.getPath('userData')`)
 
@@ -83,9 +87,10 @@ test('on Windows, an announced update is downloaded, run, and deleted by the ver
   expect(readFileSync(installer)).toEqual(app.installers.win32)
   expect(app.files()).toEqual(['CalvexAgent-windows.exe', 'state.json'])
 
-  // This machine cannot start a Windows program, and then the application must stay.
+  // This machine cannot start a Windows program, and then the application must stay, and say so.
   await app.acceptUpdate()
   await app.answer('Ready to Install', 'Restart Now')
+  await app.answer('Unable to Install', 'OK')
   await app.flowEnded()
   expect(await app.main('return calls')).toEqual([])
   expect(app.files()).toContain('pending-installer.json')
@@ -126,6 +131,18 @@ test('on macOS, an announced update is saved where the user likes, opened, and l
   await app.main('await release(); await mount()')
   await expect.poll(app.files).toEqual(['state.json'])
   expect([existsSync(image), await app.main('return [calls, log]')]).toEqual([false, [[], []]])
+})
+
+test('waits for a virus scanner to let go of the installer', async (context) => {
+  const app = await start(context, 'win32', {
+    NODE_OPTIONS: `--import=${import.meta.resolve('../../../testing/fixtures/passing-refusals.js')}`,
+    REFUSED: '^(rename|rm) .*CalvexAgent',
+    REFUSED_MS: '5000',
+  })
+  await app.announce()
+  await app.acceptUpdate()
+  await app.answer('Ready to Install', 'Later')
+  expect(app.files()).toEqual(['CalvexAgent-windows.exe', 'state.json'])
 })
 
 test('a forged, truncated or cancelled download leaves no file and no window', async (context) => {

@@ -6,6 +6,7 @@ import { errorMessage } from '../../contracts/errors.ts'
 import type { DesktopUpdateAdapter } from '../../contracts/runtime.ts'
 import { shareInFlight } from '../../contracts/single-run.ts'
 import type { DesktopInstallationId } from '../../contracts/updates.ts'
+import { removeAbandonedDownloads } from '../../updates/download/download.ts'
 import {
   desktopUpdatesDirectory,
   pendingDesktopUpdateArtifact,
@@ -60,6 +61,7 @@ export function createUpdateArtifactCleanup(runtime: UpdateRuntime): () => Promi
 async function performUpdateArtifactCleanup({ platform, currentVersion }: UpdateRuntime): Promise<void> {
   if (!platform.updateDownloadPlatform) return
   const userData = app.getPath('userData')
+  await removeAbandonedDownloads(desktopUpdatesDirectory(userData))
   const artifact = await pendingDesktopUpdateArtifact(
     userData,
     currentVersion,

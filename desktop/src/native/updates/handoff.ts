@@ -5,11 +5,13 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { app, type SaveDialogOptions, type SaveDialogReturnValue } from 'electron'
 import { restoreInheritedEnvironment } from '../../base/inherited-environment.ts'
+import { retryInBackground } from '../../base/patient-files.ts'
 import { PRIVATE_DIRECTORY_MODE } from '../../base/state-file.ts'
 import { desktopError, errorMessage } from '../../contracts/errors.ts'
+import { isRecord } from '../../contracts/records.ts'
 import type { DesktopReleaseChannel, InstallerDigests } from '../../contracts/updates.ts'
 import { openPath } from '../../local-windows/open-path.ts'
-import { desktopUpdateFilename } from '../../updates/download/artifact.ts'
+import { desktopUpdateFilename, INSTALLER_PATIENCE_MS } from '../../updates/download/artifact.ts'
 import { downloadDesktopUpdate } from '../../updates/download/download.ts'
 import {
   type DesktopUpdateArtifact,
@@ -21,7 +23,7 @@ import type { RuntimeSurface } from '../runtime-dialogs.ts'
 import { desktopNativeCopy } from '../texts/dialog-texts.ts'
 import { requestWithoutFollowing } from './installer-request.ts'
 import { withProgressWindow } from './progress-window.ts'
-import { confirmRestartToInstall } from './questions.ts'
+import { confirmRestartToInstall, reportRefusedInstaller } from './questions.ts'
 
 /** Silent, over the present installation, and starting the application again when done. */
 const INSTALLER_ARGUMENTS = ['/S', '--updated', '--force-run']
@@ -40,7 +42,20 @@ export interface ConfirmedUpdate {
   readonly signal: AbortSignal
 }
 
+/** A download that fails is silent, and the tray goes on offering it. What the system refuses is said. */
 export async function downloadAndOpenUpdate(runtime: HandoffRuntime, update: ConfirmedUpdate): Promise<void> {
+  try {
+    await deliverUpdate(runtime, update)
+  } catch (cause) {
+    if (isRecord(cause) && cause.syscall && !update.signal.aborted) {
+      runtime.logError(`failed to install the update: ${errorMessage(cause)}`)
+      await reportRefusedInstaller(runtime)
+    }
+    throw cause
+  }
+}
+
+async function deliverUpdate(runtime: HandoffRuntime, update: ConfirmedUpdate): Promise<void> {
   const { version, channel, signal } = update
   const platform = runtime.platform.updateDownloadPlatform
   if (!platform) throw desktopError(`updates are unavailable on ${runtime.platform.platform}`)
@@ -105,8 +120,16 @@ async function launchWindowsUpdateInstaller({ logError }: RuntimeSurface, path: 
   const env = { ...process.env }
   restoreInheritedEnvironment(env)
   // Not hidden: an installer that needs the user after all would wait where nobody can see it.
-  const child = spawn(path, INSTALLER_ARGUMENTS, { env, detached: true, stdio: 'ignore', windowsHide: false })
-  await once(child, 'spawn')
+  const child = await retryInBackground(async () => {
+    const started = spawn(path, INSTALLER_ARGUMENTS, {
+      env,
+      detached: true,
+      stdio: 'ignore',
+      windowsHide: false,
+    })
+    await once(started, 'spawn')
+    return started
+  }, INSTALLER_PATIENCE_MS)
   child.on('error', (cause) => logError(`update installer failed after launch: ${errorMessage(cause)}`))
   child.unref()
 }

@@ -27,6 +27,17 @@ export function confirmRestartToInstall(surface: RuntimeSurface): Promise<boolea
   })
 }
 
+export async function reportRefusedInstaller(surface: RuntimeSurface): Promise<void> {
+  const copy = desktopNativeCopy(surface.locale())
+  await surface.showMessageBox({
+    type: 'warning',
+    title: copy.installerRefusedTitle,
+    message: copy.installerRefusedMessage,
+    detail: copy.installerRefusedDetail,
+    buttons: [copy.ok],
+  })
+}
+
 async function askToGoOn(
   surface: RuntimeSurface,
   question: { title: string; message: string; detail?: string; buttons: [stop: string, goOn: string] },

@@ -6,6 +6,9 @@ import type { DesktopDownloadPlatform, DesktopReleaseChannel } from '../../contr
 import { releaseChannelOf } from '../channels.ts'
 import { invalidOptions } from './errors.ts'
 
+/** A virus scanner reads a whole installer before it lets go of it. */
+export const INSTALLER_PATIENCE_MS = 30_000
+
 export const DESKTOP_DOWNLOAD_PLATFORMS = ['darwin', 'win32'] as const
 
 const LOCAL_FILES = {

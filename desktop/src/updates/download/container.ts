@@ -1,6 +1,8 @@
 // Tells an installer from what else a server may send with status 200, such as a proxy's sign-in page.
 import { open } from 'node:fs/promises'
+import { retryInBackground } from '../../base/patient-files.ts'
 import type { DesktopDownloadPlatform } from '../../contracts/updates.ts'
+import { INSTALLER_PATIENCE_MS } from './artifact.ts'
 import { UpdateDownloadError } from './errors.ts'
 
 const UDIF_TRAILER_BYTES = 512
@@ -20,7 +22,7 @@ export async function assertInstallerContainer(
   platform: DesktopDownloadPlatform,
 ): Promise<void> {
   const { name, matches } = CONTAINERS[platform]
-  const file = await open(path)
+  const file = await retryInBackground(() => open(path), INSTALLER_PATIENCE_MS)
   const read: Read = async (position, length) => {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, position)
     return buffer.subarray(0, bytesRead)

@@ -1,4 +1,5 @@
-import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { diskImage, windowsInstaller } from 'stand-in-services/installers'
 import type { Fault } from 'stand-in-services/local-service'
@@ -32,6 +33,7 @@ test.for([
   ['darwin', 'CalvexAgent-mac.dmg'],
 ] as const)('replaces the previous %s installer with a private %s', async ([platform, name]) => {
   const { storage, installer, folder, download } = await setUp(platform)
+  writeFileSync(join(folder, `.${name}.999999999.${randomUUID()}.partial`), 'left by a killed process')
   const onProgress = vi.fn()
   const path = await download({ onProgress })
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { lstat } from 'node:fs/promises'
+import { lstat, readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { isRunning } from '../../base/is-running.ts'
 import { removeFile, rename } from '../../base/patient-files.ts'
 import { examine } from '../../base/state-file.ts'
 import type {
@@ -10,7 +11,12 @@ import type {
 } from '../../contracts/updates.ts'
 import { DESKTOP_RELEASE_CHANNEL_HEADER } from '../channels.ts'
 import { desktopInstallerFileName, desktopInstallerUrl } from '../release-source.ts'
-import { assertDownloadPlatform, assertVersionOfChannel, resolveInstallerPath } from './artifact.ts'
+import {
+  assertDownloadPlatform,
+  assertVersionOfChannel,
+  INSTALLER_PATIENCE_MS,
+  resolveInstallerPath,
+} from './artifact.ts'
 import { assertInstallerContainer } from './container.ts'
 import { invalidOptions, UpdateDownloadError } from './errors.ts'
 import {
@@ -21,6 +27,8 @@ import {
   type UpdateArtifactRequest,
   writeInstaller,
 } from './transfer.ts'
+
+const ABANDONED = /^\..+\.(?:dmg|exe)\.(\d+)\.[0-9a-f-]{36}\.partial$/i
 
 export const DESKTOP_TARGET_VERSION_HEADER = 'X-TOVU-Desktop-Target-Version'
 
@@ -44,6 +52,7 @@ export async function downloadDesktopUpdate(options: DownloadDesktopUpdateOption
   assertDownloadPlatform(platform)
   assertVersionOfChannel(version, channel)
   const destination = await checkedDestination(options)
+  await removeAbandonedDownloads(dirname(destination))
   const response = await requestInstaller(options, channel)
 
   const partial = join(
@@ -56,15 +65,21 @@ export async function downloadDesktopUpdate(options: DownloadDesktopUpdateOption
     await assertInstallerContainer(partial, platform)
     assertPublishedDigest(digest, options)
     signal?.throwIfAborted()
-    await rename(partial, destination)
+    await rename(partial, destination, INSTALLER_PATIENCE_MS)
     return destination
   } catch (cause) {
     discard(response.body)
     const failure = asCancellation(cause, signal) ?? cause
-    await removeFile(partial).catch((removal: unknown) => {
-      throw new AggregateError([failure, removal], 'Failed to download and clean up the update installer.')
-    })
+    await removeFile(partial).catch(() => {}) // a later run tries again
     throw failure
+  }
+}
+
+/** Removes what a process left that was killed, or that a scanner kept from tidying up. */
+export async function removeAbandonedDownloads(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    const owner = ABANDONED.exec(name)?.[1]
+    if (owner && !isRunning(Number(owner))) await removeFile(join(folder, name)).catch(() => {})
   }
 }
 
