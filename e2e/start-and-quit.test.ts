@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { writeFiles } from '../desktop/testing/files.ts'
 import { confirm, Machine, PATIENTLY, pageOf, press, WEB_CLIENT } from './machine.ts'
 
@@ -80,11 +80,27 @@ test('restarts into a profile made from the tray, with the same private commands
   expect(shell.output()).not.toContain('did not shut down cleanly')
 })
 
-test('moves the data folder of the earlier name, and exports it without starting', async (context) => {
+test('uses the data folder of the earlier name, moves it as soon as the system lets it, and exports it without starting', async (context) => {
   const machine = new Machine(context)
-  writeFiles(machine.home, { '.config/Tovu Desktop/kept': 'old state' })
-  const shell = await machine.launch('--export-diagnostics')
+  const legacy = join(machine.home, '.config/Tovu Desktop')
+  writeFiles(legacy, { kept: 'old state' })
+  // As Windows does while the earlier release runs.
+  vi.stubEnv(
+    'NODE_OPTIONS',
+    `--import=${import.meta.resolve('../desktop/testing/fixtures/passing-refusals.js')}`,
+  )
+  vi.stubEnv('REFUSED', '^renameSync .*Tovu Desktop$')
+  vi.stubEnv('REFUSED_MS', 'Infinity')
+  const refused = await machine.launch('--export-diagnostics')
+  expect(await refused.exited).toMatchObject({ code: 0 })
+  expect([readdirSync(legacy), existsSync(machine.userData)]).toEqual([
+    ['diagnostics', 'kept', 'logs'],
+    false,
+  ])
 
+  vi.stubEnv('NODE_OPTIONS', undefined)
+  mkdirSync(machine.userData)
+  const shell = await machine.launch('--export-diagnostics')
   expect(await shell.exited).toMatchObject({ code: 0 })
   await expect.poll(() => existsSync(shell.output().trim()), PATIENTLY).toBe(true)
   expect([machine.read('kept'), machine.lifecycle()]).toEqual(['old state', []])

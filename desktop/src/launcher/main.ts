@@ -1,9 +1,10 @@
 // The main process's entry.
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { app } from 'electron'
 import { DESKTOP_DATA_DIRECTORY_NAME, LEGACY_DESKTOP_DATA_DIRECTORY_NAME } from '../base/identity.ts'
-import { renameSync } from '../base/patient-files.ts'
+import { renameSync, rmdirSync } from '../base/patient-files.ts'
+import { examine } from '../base/state-file.ts'
 import { errorDetail, errorMessage } from '../contracts/errors.ts'
 import { restrainPage } from '../local-windows/page-security.ts'
 import { exportDiagnostics, handleFatalLauncherFailure } from './start/last-resort.ts'
@@ -21,15 +22,23 @@ async function run(): Promise<void> {
 }
 
 function moveLegacyDataFolder(): void {
+  // Only the parent is asked for: the first request for the data folder creates it, which would block the move.
+  const parent = app.getPath('appData')
+  const legacy = join(parent, LEGACY_DESKTOP_DATA_DIRECTORY_NAME)
+  const current = join(parent, DESKTOP_DATA_DIRECTORY_NAME)
+  if (!existsSync(legacy)) return
   try {
-    // Only the parent is asked for: the first request for the data folder creates it, which would block the move.
-    const parent = app.getPath('appData')
-    const legacy = join(parent, LEGACY_DESKTOP_DATA_DIRECTORY_NAME)
-    const current = join(parent, DESKTOP_DATA_DIRECTORY_NAME)
-    if (existsSync(legacy) && !existsSync(current)) renameSync(legacy, current)
+    if (isEmptyFolder(current)) rmdirSync(current)
+    if (!existsSync(current)) renameSync(legacy, current)
   } catch (cause) {
     process.stderr.write(`tovu-plugin-desktop: userData migration skipped: ${errorMessage(cause)}\n`)
+    // On Windows the folder cannot move while the earlier release runs. A new one would leave it behind for good.
+    app.setPath('userData', legacy)
   }
+}
+
+function isEmptyFolder(path: string): boolean {
+  return examine(path)?.isDirectory() === true && readdirSync(path).length === 0
 }
 
 async function printDiagnosticsArchive(): Promise<number> {
