@@ -20,6 +20,9 @@ export async function launchApplication(): Promise<number> {
     process.stderr.write(ELECTRON_MISSING)
     return 1
   }
+  // The terminal gives Ctrl-C to both, and the application needs a moment to end. On Windows it gets none.
+  if (process.platform !== 'win32') process.on('SIGINT', () => {})
+  process.on('SIGTERM', () => child.kill('SIGTERM'))
   // Hiding the child's window on Windows would hide the application's first window with it.
   const child = spawn(executable, [outputPath('main.js')], { stdio: 'inherit', windowsHide: false })
   const [code, signal] = await once(child, 'exit')

@@ -1,11 +1,13 @@
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
 import { chmodSync, copyFileSync, readdirSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { temporaryFolder } from '../../../testing/files.ts'
 import { requireProgram } from '../../../testing/programs.ts'
 import { desktopProductVersion, outputPath } from '../../base/package-paths.ts'
+import { attempt } from '../../contracts/attempt.ts'
 import { DESKTOP_CLI_HELP } from './arguments.ts'
 import { defaultDesktopUserDataDirectory } from './data-folder.ts'
 
@@ -76,6 +78,22 @@ test.for([
     stdout: `${join(folder, 'lib/main.js')}\n`,
     stderr: '',
   })
+})
+
+test.for([
+  ['SIGINT', 'both', -1],
+  ['SIGTERM', 'the command', 1],
+] as const)('stays until the application has ended when %s reaches %s', async ([signal, , receiver]) => {
+  const folder = installation({
+    'node_modules/electron/index.js': 'module.exports = __dirname + "/shell"',
+    'node_modules/electron/shell': `#!/bin/sh\ntrap 'sleep 0.3; exit 5' ${signal.slice(3)}\necho started\nwhile :; do sleep 0.05; done`,
+  })
+  chmodSync(join(folder, 'node_modules/electron/shell'), 0o755)
+  const command = spawn(join(folder, 'lib/bin.js'), { detached: true, stdio: ['ignore', 'pipe', 'inherit'] })
+  onTestFinished(() => void attempt(() => process.kill(-Number(command.pid), 'SIGKILL')))
+  await once(command.stdout, 'data')
+  process.kill(receiver * Number(command.pid), signal)
+  expect(await once(command, 'exit')).toEqual([5, null])
 })
 
 test('says how to get Electron when it is missing', () => {
