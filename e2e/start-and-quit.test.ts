@@ -1,7 +1,9 @@
-import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { SHELL_EXECUTABLE } from 'stand-in-shell/client'
 import { expect, test, vi } from 'vitest'
-import { writeFiles } from '../desktop/testing/files.ts'
+import { outputPath } from '../desktop/src/base/package-paths.ts'
+import { temporaryFolder, writeFiles } from '../desktop/testing/files.ts'
 import { confirm, Machine, PATIENTLY, pageOf, press, WEB_CLIENT } from './machine.ts'
 
 const STAGES = [
@@ -104,6 +106,16 @@ test('uses the data folder of the earlier name, moves it as soon as the system l
   expect(await shell.exited).toMatchObject({ code: 0 })
   await expect.poll(() => existsSync(shell.output().trim()), PATIENTLY).toBe(true)
   expect([machine.read('kept'), machine.lifecycle()]).toEqual(['old state', []])
+})
+
+test('ends with status 1 when neither stream takes the path of the exported archive', async (context) => {
+  const folder = temporaryFolder({
+    full: `#!/bin/sh\nexec '${SHELL_EXECUTABLE}' '${outputPath('main.js')}' "$@" >/dev/full 2>&1\n`,
+  })
+  const executable = join(folder, 'full')
+  chmodSync(executable, 0o755)
+  const shell = await new Machine(context, { executable }).launch('--export-diagnostics')
+  expect(await shell.exited).toMatchObject({ code: 1 })
 })
 
 test('ends with one line and status 1 when it fails before the platform is ready', async (context) => {

@@ -47,10 +47,8 @@ async function printDiagnosticsArchive(): Promise<number> {
     await writeLine(process.stdout, await exportDiagnostics())
     return 0
   } catch (cause) {
-    await writeLine(
-      process.stderr,
-      `tovu-plugin-desktop: failed to export diagnostics: ${errorDetail(cause)}`,
-    )
+    const failure = `tovu-plugin-desktop: failed to export diagnostics: ${errorDetail(cause)}`
+    await writeLine(process.stderr, failure).catch(() => {})
     return 1
   }
 }
