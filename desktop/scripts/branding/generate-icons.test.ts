@@ -6,6 +6,7 @@ import { temporaryFolder } from '../../testing/files.ts'
 import { rebrandCheckout } from '../../testing/rebrand-checkout.ts'
 import { generateMacAppIcon } from './generate-mac-app-icon.ts'
 import { generateWindowsAppIcon, WINDOWS_APP_ICON_SIZES } from './generate-windows-app-icon.ts'
+import { normalizeAppIconSource } from './icons/app-icon.ts'
 import { encodeDibFrame } from './icons/ico.ts'
 
 const CONTRACT = 'metadata/branding.json'
@@ -128,6 +129,19 @@ describe('generate-icons', () => {
     })
     expect((await checkout.run('generate-icons')).status).toBe(0)
     expect(String(checkout.read('desktop/build/tray-icon.svg'))).toBe(svg(disc(installed)))
+  })
+
+  test('keeps the colours of a 16-bit image with a profile, and takes a large vector image', async () => {
+    const create = { width: 8, height: 8, channels: 3, background: '#F00' } as const
+    const folder = temporaryFolder({
+      'deep.png': await sharp({ create }).toColourspace('rgb16').withIccProfile('p3').png().toBuffer(),
+      'large.svg':
+        '<svg xmlns="http://www.w3.org/2000/svg" width="3072" height="3072"><path fill="#F00" d="M0 0h3072v3072H0"/></svg>',
+    })
+    for (const name of ['deep.png', 'large.svg']) {
+      const { png } = await normalizeAppIconSource(join(folder, name))
+      expect(await pixel(png, 512, 512), name).toEqual(near(255, 0, 0, 255))
+    }
   })
 
   test('changes nothing when an input is missing or bad', async () => {

@@ -1,11 +1,14 @@
 // The canonical application icon: how any image becomes it, and what its derivations ask of it.
 import { resolve } from 'node:path'
 import sharp, { type Metadata } from 'sharp'
+import { errorMessage } from '../../../src/contracts/errors.ts'
 import { fitSquare, PNG_OPTIONS } from './imaging.ts'
 
 export const SOURCE_CANVAS_SIZE = 1024
 export const CORNER_RADIUS_RATIO = 115 / 512
 const VECTOR_DENSITY = 384
+/** A vector image of more user units is rasterised less densely, within the library's limit of 2^28 pixels. */
+const MOST_UNITS_AT_FULL_DENSITY = 3071
 
 export interface NormalizedAppIcon {
   readonly png: Buffer
@@ -21,11 +24,15 @@ export function isCanonicalIcon({ format, width, height, channels, depth, icc }:
 export async function normalizeAppIconSource(sourcePath: string): Promise<NormalizedAppIcon> {
   const open = (density?: number) => sharp(sourcePath, { failOn: 'warning', pages: 1, density })
   const unreadable = (cause: unknown): never => {
-    throw new Error(`generate-icons: unreadable image: ${sourcePath}`, { cause })
+    throw new Error(`generate-icons: unreadable image: ${sourcePath} (${errorMessage(cause)})`, { cause })
   }
-  const { format, width, height } = await open().metadata().catch(unreadable)
+  const { format, width, height, icc } = await open().metadata().catch(unreadable)
+  const density = VECTOR_DENSITY * Math.min(1, MOST_UNITS_AT_FULL_DENSITY / Math.max(width, height))
+  const pass = open(format === 'svg' ? density : undefined)
+  // Without this, an image of 16 bits keeps its profile's numbers and loses the profile.
+  if (icc) pass.withIccProfile('srgb')
   // In passes of their own, since one pipeline would composite before it pads and convert colours last.
-  const square = await open(format === 'svg' ? VECTOR_DENSITY : undefined)
+  const square = await pass
     .ensureAlpha()
     .resize(fitSquare(SOURCE_CANVAS_SIZE))
     .png()
