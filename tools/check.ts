@@ -1,13 +1,16 @@
 import { basename, join, relative } from 'node:path'
 import { runChild, runCommand, runTool } from '../desktop/scripts/command.ts'
+import { missingElectronImports } from './electron-imports.ts'
 import { folderOrderBreaches } from './folder-order.ts'
 import { sourceFiles, WORKSPACE_ROOT } from './workspace.ts'
 
 const CLOSURE_CHECK = join(WORKSPACE_ROOT, 'desktop/scripts/packaging/closure/verify-runtime-closure.ts')
 
 await runCommand(async () => {
-  const breaches = folderOrderBreaches(join(WORKSPACE_ROOT, 'desktop/src'))
-  if (breaches.length > 0) throw new Error(breaches.map(({ message }) => message).join('\n'))
+  const sources = join(WORKSPACE_ROOT, 'desktop/src')
+  const breaches = folderOrderBreaches(sources).map(({ message }) => message)
+  breaches.push(...missingElectronImports(sources))
+  if (breaches.length > 0) throw new Error(breaches.join('\n'))
 
   const projects = sourceFiles(WORKSPACE_ROOT).filter((path) =>
     /^tsconfig(\.client)?\.json$/.test(basename(path)),

@@ -7,6 +7,7 @@ import { bundle, isPackageImport, withoutElectron } from '../desktop/scripts/bui
 import { toolEntry } from '../desktop/scripts/command.ts'
 import { temporaryFolder } from '../desktop/testing/files.ts'
 import { runScript } from '../desktop/testing/run-script.ts'
+import { missingElectronImports } from './electron-imports.ts'
 import { folderOrderBreaches } from './folder-order.ts'
 import { sourceFiles, WORKSPACE_ROOT } from './workspace.ts'
 
@@ -141,4 +142,14 @@ test('the product never asks whether it runs on a stand-in', () => {
   const product = sourceFiles(SOURCES).filter((path) => !/\.test\.|[/\\]fixtures[/\\]/.test(path))
   const asking = product.filter((path) => /STAND_IN|stand-in/.test(readFileSync(path, 'utf8')))
   expect(asking.map((path) => relative(SOURCES, path))).toEqual([])
+})
+
+test('an import from Electron that the shell stand-in lacks is refused, unless it is a type', () => {
+  const sources = temporaryFolder({
+    'native/a.ts': "import { app, type Cookies, desktopCapturer as capturer } from 'electron'",
+    'native/preload/b.ts': "import { contextBridge } from 'electron'",
+  })
+  expect(missingElectronImports(sources)).toEqual([
+    expect.stringMatching(/^native.a\.ts: the shell stand-in has no desktopCapturer/),
+  ])
 })
