@@ -6,6 +6,7 @@ export default defineConfig({
   test: {
     include: ['{desktop,e2e,stand-ins,tools}/**/*.test.{ts,tsx}'],
     exclude: ['**/node_modules/**', '**/lib/**', '**/dist/**'],
+    globalSetup: 'tools/build-for-tests.ts',
     setupFiles: ['desktop/testing/private-home.ts'],
     // Many tests start whole applications, each with a browser of its own.
     maxWorkers: 4,
