@@ -206,7 +206,7 @@ export class Shell {
   async #call<Answer>(path: string, body?: object): Promise<Answer> {
     const response = await new Promise<IncomingMessage>((done, fail) => {
       request({ socketPath: this.socket, path, method: body ? 'POST' : 'GET', agent: false }, done)
-        .on('error', fail)
+        .on('error', (cause) => fail(new Error(`${cause.message}\nOutput:\n${this.#output}`, { cause })))
         .end(body && JSON.stringify(body))
     })
     const answer: Answer & { error?: string } = JSON.parse(await text(response))
