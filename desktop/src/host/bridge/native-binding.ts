@@ -8,14 +8,17 @@ import type {
 import type {
   CallbackId,
   MainProcessEnd,
+  MainProcessMethods,
   RuntimeSnapshot,
   ShellPreferences,
   TrayEntryRecord,
   TrayId,
 } from '../channel/methods.ts'
+import type { HandlersOf } from '../channel/rpc.ts'
 import { afterAcknowledging, reported } from './report-failure.ts'
 import { toRelayedResponse } from './update-relay.ts'
 
+type NativeOperation = keyof MainProcessMethods & `native:${string}`
 type Channel = Pick<MainProcessEnd, 'call' | 'handle' | 'closed'>
 
 /** Passing a quit on takes a Host no time, unless it is blocked. */
@@ -64,32 +67,34 @@ export function bindNativeRuntime(rpc: MainProcessEnd, runtime: DesktopRuntime):
 }
 
 function serveOperations({ call, handle }: Channel, runtime: DesktopRuntime): void {
-  handle('native:show', () => runtime.show())
-  handle('native:notifyAttention', ([notification]) => runtime.notifyAttention(notification))
-  handle('native:refreshBranding', ([productName]) => runtime.refreshBranding(productName))
-  handle('native:openTerminal', () => runtime.openTerminal())
-  handle('native:reloadRenderer', () => runtime.reloadRenderer())
-  handle('native:toggleDeveloperTools', () => runtime.toggleDeveloperTools())
-  handle('native:runMenuAction', ([action]) => runtime.runMenuAction(action))
-  handle('native:reportRendererBoot', ([report]) => runtime.reportRendererBoot(report))
-  handle('native:setLocalePreference', ([locale]) => runtime.setLocalePreference(locale ?? undefined))
-  handle('native:setThemeSource', ([source]) => runtime.setThemeSource(source))
-  handle('native:prepareToQuit', () => runtime.prepareToQuit())
-  handle('native:exportDiagnostics', () => runtime.exportDiagnostics())
-  handle('native:pickDirectory', () => runtime.pickDirectory())
-  handle('native:openPath', ([path]) => runtime.openPath(path))
-  handle('native:validateDirectory', ([path]) => runtime.validateDirectory(path))
-  handle('native:requestRestart', () => afterAcknowledging(() => runtime.requestRestart()))
-  handle('native:requestRecoveryRestart', () => afterAcknowledging(() => runtime.requestRecoveryRestart()))
-  handle('native:switchUser', ([session]) =>
-    afterAcknowledging(() => runtime.switchUser(session ?? undefined)),
-  )
-  handle('native:openProfileCreateWindow', ([id]) =>
-    runtime.openProfileCreateWindow({
-      onSubmit: (name) => call(`${id}:submit`, [name]),
-      onCancel: () => void reported(call(`${id}:cancel`, [])),
-    }),
-  )
+  const operations: HandlersOf<MainProcessMethods, NativeOperation> = {
+    'native:show': () => runtime.show(),
+    'native:notifyAttention': ([notification]) => runtime.notifyAttention(notification),
+    'native:refreshBranding': ([productName]) => runtime.refreshBranding(productName),
+    'native:openTerminal': () => runtime.openTerminal(),
+    'native:reloadRenderer': () => runtime.reloadRenderer(),
+    'native:toggleDeveloperTools': () => runtime.toggleDeveloperTools(),
+    'native:runMenuAction': ([action]) => runtime.runMenuAction(action),
+    'native:reportRendererBoot': ([report]) => runtime.reportRendererBoot(report),
+    'native:setLocalePreference': ([locale]) => runtime.setLocalePreference(locale ?? undefined),
+    'native:setThemeSource': ([source]) => runtime.setThemeSource(source),
+    'native:prepareToQuit': () => runtime.prepareToQuit(),
+    'native:exportDiagnostics': () => runtime.exportDiagnostics(),
+    'native:pickDirectory': () => runtime.pickDirectory(),
+    'native:openPath': ([path]) => runtime.openPath(path),
+    'native:validateDirectory': ([path]) => runtime.validateDirectory(path),
+    'native:requestRestart': () => afterAcknowledging(() => runtime.requestRestart()),
+    'native:requestRecoveryRestart': () => afterAcknowledging(() => runtime.requestRecoveryRestart()),
+    'native:switchUser': ([session]) => afterAcknowledging(() => runtime.switchUser(session ?? undefined)),
+    'native:openProfileCreateWindow': ([id]) =>
+      runtime.openProfileCreateWindow({
+        onSubmit: (name) => call(`${id}:submit`, [name]),
+        onCancel: () => void reported(call(`${id}:cancel`, [])),
+      }),
+  }
+  const isOperation = (name: string): name is NativeOperation => name in operations
+  const serve = <Name extends NativeOperation>(name: Name) => handle(name, operations[name])
+  Object.keys(operations).filter(isOperation).forEach(serve)
 }
 
 function serveUpdates({ handle }: Channel, updates: DesktopUpdateAdapter): void {

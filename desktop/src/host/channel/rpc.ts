@@ -24,6 +24,11 @@ type ArgumentsOf<Method> = Method extends (...args: infer Args) => unknown ? Arg
 type ResultOf<Method> = Method extends (...args: never) => infer Result ? Result : never
 type Handler<Args, Result> = (args: Args, signal: AbortSignal) => Result | Promise<Result>
 
+/** For a group of methods of which none may be forgotten. */
+export type HandlersOf<Served, Names extends keyof Served> = {
+  [Name in Names]: Handler<ArgumentsOf<Served[Name]>, ResultOf<Served[Name]>>
+}
+
 interface PendingCall {
   resolve(value: unknown): void
   reject(cause: unknown): void
