@@ -1,5 +1,5 @@
-// The one way to read and write a private state file. The files are small and most are needed before the
-// first window, so everything here is synchronous.
+// Reads and writes private state files. They are small and most are needed before the first window, so everything
+// here is synchronous. Code that can wait writes with `profiles/state/atomic-write.ts`.
 import { randomUUID } from 'node:crypto'
 import {
   chmodSync,
