@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SHELL_EXECUTABLE } from 'stand-in-shell/client'
-import { writeDesktopLoginMemory } from '../../desktop/src/account/login-memory.ts'
+import { USER_HOMES_ROOT_DIRECTORY, writeDesktopLoginMemory } from '../../desktop/src/account/login-memory.ts'
 import { DESKTOP_DATA_DIRECTORY_NAME } from '../../desktop/src/base/identity.ts'
 import { outputPath } from '../../desktop/src/base/package-paths.ts'
 import { attempt } from '../../desktop/src/contracts/attempt.ts'
@@ -12,6 +12,7 @@ import { compare, millisecondsOf } from './compare.ts'
 
 const START_LIMIT_MS = 60_000
 const SETTLE_MS = 10_000
+const USER = 'alice'
 
 interface Application {
   readonly main: string
@@ -46,7 +47,7 @@ async function run(
   const [path, text] = [join(home, evidence[0]), evidence[1]]
   rmSync(path, { force: true })
   // The start that users wait for every morning: that of someone who has signed in before.
-  await writeDesktopLoginMemory(join(home, '.config', DESKTOP_DATA_DIRECTORY_NAME), { userKey: 'alice' })
+  await writeDesktopLoginMemory(join(home, '.config', DESKTOP_DATA_DIRECTORY_NAME), { userKey: USER })
   const { PATH, STAND_IN_CHROMIUM, STAND_IN_PLATFORM } = process.env
   const env = { PATH, STAND_IN_CHROMIUM, STAND_IN_PLATFORM, HOME: home }
   const shell = spawn(SHELL_EXECUTABLE, [main], { env, cwd: home, stdio: ['ignore', 'ignore', 'inherit'] })
@@ -66,6 +67,17 @@ async function run(
 export function start(home: string) {
   const timed = (application: Application) => () => run(home, application, (_, startMs) => startMs)
   return compare(9, timed(PRODUCT), timed(BARE))
+}
+
+/** The same start in a home that `grow` has filled, against one in an empty home. */
+export function startAfterYears(grow: (tovuHome: string) => void) {
+  return (folder: string) => {
+    const [grown, empty] = [join(folder, 'grown'), join(folder, 'empty')]
+    mkdirSync(empty)
+    grow(join(grown, USER_HOMES_ROOT_DIRECTORY, USER))
+    const timed = (home: string) => () => run(home, PRODUCT, (_, startMs) => startMs)
+    return compare(9, timed(grown), timed(empty))
+  }
 }
 
 export function memory(home: string) {

@@ -1,15 +1,19 @@
-// `npm run bench [-- --json] [name…]`: what the product costs over the barest thing that does the same job.
+// `npm run bench [-- --json] [name…]`: what the product costs over the barest thing that does the same job, and
+// what a start costs in a home with years of history or many plugins over one in an empty home.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { runCommand } from '../../desktop/scripts/command.ts'
-import { memory, start } from './application.ts'
+import { memory, start, startAfterYears } from './application.ts'
 import { archiveExport, masking } from './diagnostics.ts'
+import { addHistory, addPlugins } from './grown-homes.ts'
 import { edge, gate } from './network.ts'
 
 const BENCHMARKS = [
   { name: 'start', measure: start, unit: 'ms', target: 2 },
+  { name: 'history', measure: startAfterYears(addHistory), unit: 'ms', target: 1.3 },
+  { name: 'plugins', measure: startAfterYears(addPlugins), unit: 'ms', target: 1.3 },
   { name: 'memory', measure: memory, unit: 'MiB', target: 1.75 },
   { name: 'gate', measure: gate, unit: 'ms', target: 1.1 },
   { name: 'edge', measure: edge, unit: 'ms', target: 1.25 },
