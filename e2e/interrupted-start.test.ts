@@ -30,8 +30,25 @@ function meddle(home: string, moment: keyof typeof MOMENTS, code: string): () =>
 }
 
 test.for([
-  { fault: 'dies', code: 'process.exit(3)', failureReason: 'startup-failed' },
-  { fault: 'never answers', code: FREEZE, failureReason: 'renderer-timeout' },
+  {
+    fault: 'dies',
+    code: 'process.exit(3)',
+    failureReason: 'startup-failed',
+    detail: 'Tovu Host exited (3)',
+  },
+  {
+    // By then the page is there.
+    fault: 'dies at the fifth request',
+    code: 'globalThis.requests = 1 + (globalThis.requests ?? 0); if (requests === 5) process.exit(3)',
+    failureReason: 'startup-failed',
+    detail: 'Tovu Host exited (3)',
+  },
+  {
+    fault: 'never answers',
+    code: FREEZE,
+    failureReason: 'renderer-timeout',
+    detail: 'did not report boot health',
+  },
 ])(
   'a Host that $fault under the opening window leads to an Assistant that can restart',
   async (row, context) => {
@@ -42,6 +59,9 @@ test.for([
       finalStage: 'renderer-startup',
       failureReason: row.failureReason,
     })
+    const { url } = await shell.window('recovery.html')
+    const state = Buffer.from(URL.parse(url)?.searchParams.get('state') ?? '', 'base64url')
+    expect(`${state}`).toContain(row.detail)
 
     rmSync(join(machine.tovuHome, 'korvel.patch.yml'))
     await press(shell, 'recovery', 'Restart Calvex Agent')

@@ -47,12 +47,12 @@ async function runStages(start: Start): Promise<void> {
   if (start.recoveryRequested) return start.exit.end(await start.recovery.openOnRequest())
 
   const composed = await composeGeneration(start, launch, profile, checkpoints)
-  await bootHost(start, launch, profile, composed, account)
+  const host = await bootHost(start, launch, profile, composed, account)
   // Until the Host's page is mounted, closing the resident window really closes it.
   if (account.window?.isDestroyed()) return start.exit.end('quit')
   if (account.window && start.isolatedHost) bindUserSwitch(start, account.window, reenter)
 
-  await commitWhenHealthy(start, composed)
+  await commitWhenHealthy(start, composed, host)
   showNotices(start, home, composed)
 }
 

@@ -14,14 +14,20 @@ import type { Profile } from './profile.ts'
 import type { Launch } from './readiness.ts'
 import type { Account } from './sign-in.ts'
 
+export interface BootedHost {
+  /** Resolves if the Host ends of its own accord. */
+  readonly lost: Promise<Error>
+}
+
 export async function bootHost(
   start: Start,
   launch: Launch,
   profile: Profile,
   composed: Composed,
   account: Account,
-): Promise<void> {
+): Promise<BootedHost> {
   const { runtime, logger } = start
+  const lost = Promise.withResolvers<Error>()
   const hostStart: DesktopHostStart = {
     host: hostOptions(start, launch, profile, composed, account),
     runtime,
@@ -34,20 +40,24 @@ export async function bootHost(
     }),
     bindHost: (host) => start.generation.bindHost(host),
     requestQuit: start.exit.ensureQuit,
-    onFailure({ message }) {
-      logger.error(message)
-      runtime.notifyFailure({ title: DESKTOP_PRODUCT_NAME, body: message })
+    onFailure(failure) {
+      logger.error(failure.message)
+      runtime.notifyFailure({ title: DESKTOP_PRODUCT_NAME, body: failure.message })
+      lost.resolve(failure)
     },
   }
 
   start.progress.enter('host-boot')
-  if (start.isolatedHost) return startIsolatedDesktopHost(hostStart)
-  const { startInProcessDesktopHost } = await import('../../../host/in-process.ts')
-  await startInProcessDesktopHost(hostStart, {
-    logSink: start.logSink,
-    releasePnpmRuntime: launch.releasePnpmRuntime,
-    releaseTovuRuntime: composed.releaseTovuRuntime,
-  })
+  if (start.isolatedHost) await startIsolatedDesktopHost(hostStart)
+  else {
+    const { startInProcessDesktopHost } = await import('../../../host/in-process.ts')
+    await startInProcessDesktopHost(hostStart, {
+      logSink: start.logSink,
+      releasePnpmRuntime: launch.releasePnpmRuntime,
+      releaseTovuRuntime: composed.releaseTovuRuntime,
+    })
+  }
+  return { lost: lost.promise }
 }
 
 function hostOptions(
