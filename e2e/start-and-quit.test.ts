@@ -60,6 +60,17 @@ test('closing hides the window, and launching again brings it back under the sam
   expect(machine.host()).toEqual(host)
 })
 
+test.for([
+  { platform: 'linux', launch: `'second-instance', {}, [process.execPath, ...process.argv.slice(1)]` },
+  { platform: 'darwin', launch: `'activate', {}, false` },
+] as const)('a launch right after Quit starts the application again, as $platform', async (row, context) => {
+  const machine = new Machine(context, { platform: row.platform })
+  const shell = await machine.start()
+  await shell.evalMain(`setTimeout(() => { electron.app.quit(); electron.app.emit(${row.launch}) })`)
+  expect(await shell.exited).toMatchObject({ code: 0 })
+  await machine.healthy(shell)
+})
+
 test('restarts into a profile made from the tray, with the same private commands and .env read anew', async (context) => {
   const machine = new Machine(context)
   writeFiles(machine.tovuHome, { '.env': 'FROM_FILE=before' })

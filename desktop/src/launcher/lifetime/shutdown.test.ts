@@ -44,3 +44,18 @@ test('a computer that sleeps during a shutdown leaves the disposal its time', as
   await ending
   expect(exit.mock.calls).toEqual([[0]])
 })
+
+test.for([
+  { what: 'a launch while it ends', requests: [], code: 0, expected: ['--first'] },
+  { what: 'a launch while it fails', requests: ['restart'], code: 1, expected: ['--first'] },
+  { what: 'a launch during a restart', requests: ['restart'], code: 0, expected: ['--restart'] },
+  { what: 'a launch before an installer', requests: ['restart', 'installer'], code: 0, expected: undefined },
+] as const)('$what is followed by $expected', ({ requests, code, expected }) => {
+  const relaunch = vi.fn()
+  const exit = createDesktopExitCoordinator({ prepareToQuit() {}, relaunch, exit() {} }, () => {})
+  for (const launch of ['--first', '--second']) exit.launchAfterwards([launch])
+  for (const request of requests)
+    request === 'restart' ? exit.requestRelaunch(['--restart']) : exit.endForGood()
+  exit.finish(code)
+  expect(relaunch.mock.calls).toEqual(expected ? [[expected]] : [])
+})

@@ -53,6 +53,10 @@ export interface DesktopNativeExit {
 
 export interface DesktopExitCoordinator {
   requestRelaunch(args?: readonly string[]): void
+  /** Carries out a launch by the user that came while the application was ending. */
+  launchAfterwards(args: readonly string[]): void
+  /** For an installer, or the end of the user's session: nothing may follow this end. */
+  endForGood(): void
   finish(code: number): void
 }
 
@@ -61,16 +65,31 @@ export function createDesktopExitCoordinator(
   beforeExit: () => void,
 ): DesktopExitCoordinator {
   let relaunchArguments: readonly string[] | undefined
+  let launchArguments: readonly string[] | undefined
+  let forGood = false
+
+  function relaunch(code: number): void {
+    // A failed generation is relaunched by none but the user: it would fail again, for ever.
+    if (relaunchArguments && code === 0)
+      native.relaunch(relaunchArguments.length > 0 ? relaunchArguments : undefined)
+    else if (launchArguments) native.relaunch(launchArguments)
+  }
+
   return {
     requestRelaunch(args = []) {
       relaunchArguments = args
     },
+    launchAfterwards(args) {
+      // The first launch starts an application, and those after it only bring it forward.
+      launchArguments ??= args
+    },
+    endForGood() {
+      forGood = true
+    },
     finish(code) {
       beforeExit()
       native.prepareToQuit()
-      // A failed generation is never relaunched: it would fail again, for ever.
-      if (relaunchArguments && code === 0)
-        native.relaunch(relaunchArguments.length > 0 ? relaunchArguments : undefined)
+      if (!forGood) relaunch(code)
       native.exit(code)
     },
   }

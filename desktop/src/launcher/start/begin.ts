@@ -17,6 +17,7 @@ import { getOrCreateDesktopInstallationId } from '../../updates/installation-id.
 import { loadDesktopEnvironment, resolveDesktopEnvironmentName } from '../environment/environment-file.ts'
 import { tovuProductVersion } from '../environment/framework-version.ts'
 import {
+  desktopDefaultRelaunchArguments,
   desktopRecoveryModeRequested,
   isDesktopBackgroundScriptRequest,
   isDesktopInstallerQuitRequest,
@@ -99,7 +100,7 @@ export async function beginStart(reentry: StartReentry | undefined): Promise<Sta
   })
   exit.onLeaving(installDesktopUncaughtExceptionLogging(process, logger, exit.requestQuit))
   exit.onLeaving(installShutdownRequests(process, app, exit.requestQuit))
-  exit.onLeaving(installSessionEnd({ requestQuit: () => exit.ensureQuit(0), markRunClean }))
+  exit.onLeaving(installSessionEnd({ requestQuit: exit.quitForGood, markRunClean }))
   exit.onLeaving(installApplicationHandlers(runtime, recovery, exit))
 
   return {
@@ -135,13 +136,17 @@ function installApplicationHandlers(
   exit: StartExit,
 ): () => void {
   const activated = () => void recovery.showPreHostSurface()
+  // How macOS passes on a launch.
+  const reopened = () =>
+    exit.shuttingDown ? exit.launchAfterwards(desktopDefaultRelaunchArguments()) : activated()
   const launchedAgain = (_event: unknown, argv: string[]) => {
-    if (isDesktopInstallerQuitRequest(argv, process.platform)) exit.ensureQuit(0)
+    if (isDesktopInstallerQuitRequest(argv, process.platform)) exit.quitForGood()
     else if (isDesktopBackgroundScriptRequest(argv, outputPath('main.js'))) return
+    else if (exit.shuttingDown) exit.launchAfterwards(argv.slice(1))
     else if (!recovery.showPreHostSurface()) runtime.show()
   }
-  app.on('activate', activated).on('second-instance', launchedAgain)
+  app.on('activate', reopened).on('second-instance', launchedAgain)
   if (process.platform === 'darwin') app.on('did-become-active', activated)
   return () =>
-    app.off('activate', activated).off('did-become-active', activated).off('second-instance', launchedAgain)
+    app.off('activate', reopened).off('did-become-active', activated).off('second-instance', launchedAgain)
 }

@@ -75,6 +75,16 @@ export class StartExit {
     if (!this.shuttingDown) this.requestQuit(code)
   }
 
+  /** For an installer, or the end of the user's session. Either may ask again. */
+  readonly quitForGood = (): void => {
+    this.#coordinator.endForGood()
+    this.ensureQuit(0)
+  }
+
+  launchAfterwards(args: readonly string[]): void {
+    this.#coordinator.launchAfterwards(args)
+  }
+
   /** The first restart of a start decides how it is relaunched. */
   readonly restart = async (target?: 'recovery' | 'safe-mode'): Promise<void> => {
     if (this.#restartRequested) return
