@@ -102,8 +102,7 @@ test('uses the data folder of the earlier name, moves it as soon as the system l
     'NODE_OPTIONS',
     `--import=${import.meta.resolve('../desktop/testing/fixtures/passing-refusals.js')}`,
   )
-  vi.stubEnv('REFUSED', '^renameSync .*Tovu Desktop$')
-  vi.stubEnv('REFUSED_MS', 'Infinity')
+  vi.stubEnv('HELD', '^renameSync .*Tovu Desktop$')
   const refused = await machine.launch('--export-diagnostics')
   expect(await refused.exited).toMatchObject({ code: 0 })
   expect([readdirSync(legacy), existsSync(machine.userData)]).toEqual([

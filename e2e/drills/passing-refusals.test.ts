@@ -2,16 +2,13 @@ import { expect, test } from 'vitest'
 import { pageOf, WEB_CLIENT } from '../machine.ts'
 import { office, signIn, signOut } from '../office.ts'
 
-const HABIT = import.meta.resolve('../../desktop/testing/fixtures/passing-refusals.js')
-
-test.for([
-  { refused: 'every file at first', env: {} },
-  {
-    refused: 'the removal of the sign-in for good',
-    env: { REFUSED: '^(rm|unlink) .*user-login', REFUSED_MS: 'Infinity' },
-  },
-])('people come and go while the system refuses $refused', { timeout: 300_000 }, async ({ env }, context) => {
-  const { machine, erp } = await office(context, 'linux', { NODE_OPTIONS: `--import=${HABIT}`, ...env })
+test('people come and go while the system refuses every file at first, and the removal of a sign-in for good', {
+  timeout: 300_000,
+}, async (context) => {
+  const { machine, erp } = await office(context, 'linux', {
+    NODE_OPTIONS: `--import=${import.meta.resolve('../../desktop/testing/fixtures/passing-refusals.js')}`,
+    HELD: '^(rm|unlink) .*user-login',
+  })
   const first = await machine.launch()
   await signIn(machine, first, erp, 'alice')
   await first.stop()

@@ -4,6 +4,8 @@ import { retryWhileRefused } from './patient-files.ts'
 test.each([
   ['EBUSY', 36, 3050],
   ['EACCES', 1, 0],
+  // A folder without rights refuses many files, and the first has shown that it means it.
+  ['EPERM', 7, 210],
 ])('tries an operation that fails with %s %i times, over %i ms', (code, attempts, patience) => {
   let waited = 0
   const operation = vi.fn(() => {

@@ -136,8 +136,8 @@ test('on macOS, an announced update is saved where the user likes, opened, and l
 test('waits for a virus scanner to let go of the installer', async (context) => {
   const app = await start(context, 'win32', {
     NODE_OPTIONS: `--import=${import.meta.resolve('../../../testing/fixtures/passing-refusals.js')}`,
-    REFUSED: '^(rename|rm) .*CalvexAgent',
-    REFUSED_MS: '5000',
+    HELD: '^(rename|rm) .*CalvexAgent-windows',
+    HELD_MS: '5000',
   })
   await app.announce()
   await app.acceptUpdate()
