@@ -20,7 +20,7 @@ export async function launchApplication(): Promise<number> {
     process.stderr.write(ELECTRON_MISSING)
     return 1
   }
-  // The terminal gives Ctrl-C to both, and the application needs a moment to end. On Windows it gets none.
+  // The terminal gives Ctrl-C to both, and the application needs a moment to end. On Windows only we get it.
   if (process.platform !== 'win32') process.on('SIGINT', () => {})
   process.on('SIGTERM', () => child.kill('SIGTERM'))
   // Hiding the child's window on Windows would hide the application's first window with it.
