@@ -8,7 +8,7 @@ import { outputPath, packagePath } from '../desktop/src/base/package-paths.ts'
 import { packagedDependencyPath } from '../desktop/src/profiles/resolution/packaged-runtime-path.ts'
 import { writeFiles } from '../desktop/testing/files.ts'
 import { packageRegistry } from '../desktop/testing/package-registry.ts'
-import { Machine, PATIENTLY, pageOf } from './machine.ts'
+import { confirm, Machine, PATIENTLY, pageOf, press } from './machine.ts'
 
 const MIGRATION = 'migrating legacy Profile dependency layout'
 
@@ -31,7 +31,10 @@ test("a sound profile starts in spite of the user's own pnpm settings, and insta
   const machine = new Machine(context, { env })
   const profile = join(machine.tovuHome, 'profiles/desktop')
   const run = (script: string, ...args: string[]) => {
-    const folders = [...globSync(join(machine.userData, 'runtime-commands/*/bin')), process.env.PATH]
+    const folders = [
+      ...globSync(join(machine.userData, 'runtime-commands/generations/*/bin')),
+      process.env.PATH,
+    ]
     const inherited = { ...process.env, HOME: machine.home, TOVU_HOME: machine.tovuHome, CI: 'true' }
     const options = { cwd: profile, env: { ...inherited, ...env, PATH: folders.join(':') } }
     return promisify(execFile)(process.execPath, [script, ...args], options)
@@ -75,4 +78,22 @@ test('a quit ends the install of a start, and one that fails tells what pnpm sai
     'migration failed: [ERR_PNPM_LINKED_PKG_DIR_NOT_FOUND] Could not install from "/gone/password=****'
   await (await pageOf(failing, 'recovery.html')).getByText(reason).waitFor()
   expect(failing.output()).toContain(reason)
+})
+
+test('a quit also ends a removal that the Assistant has begun', async (context) => {
+  const machine = new Machine(context)
+  const manifest = { dependencies: { stuck: '1.0.0' }, tovu: { profile: { bundles: ['stuck'] } } }
+  writeFiles(join(machine.tovuHome, 'profiles/desktop'), {
+    'package.json': JSON.stringify(manifest),
+    '.pnpmfile.cjs': 'Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0)',
+  })
+  const shell = await machine.launch('--tovu-desktop-recovery')
+  await press(shell, 'recovery', 'Plugin management')
+  await press(shell, 'recovery', 'Uninstall')
+  await confirm(shell, 'Uninstall')
+  const removes = () => machine.processes().some(({ command }) => /pnpm\.mjs .*remove stuck/.test(command))
+  await expect.poll(removes, PATIENTLY).toBe(true)
+  shell.process.kill('SIGTERM')
+  expect(await shell.exited, shell.output()).toMatchObject({ code: 0 })
+  expect(removes()).toBe(false)
 })

@@ -3,6 +3,7 @@ import type { DesktopLogger } from '../../contracts/logging.ts'
 import type { DesktopTerminalSpec } from '../../contracts/runtime.ts'
 import type { RestoreResult } from '../../profiles/checkpoints/store.ts'
 import { acceptInstalledPackages } from '../../profiles/packages/accept-installed.ts'
+import type { RunControls } from '../../profiles/packages/launcher-run.ts'
 import {
   formatProfileMaterializationFailure,
   materializeProfile,
@@ -36,7 +37,7 @@ const FAILURES = {
 /** The two package-manager runs that the recovery controller may ask for. No raw output leaves them. */
 export function recoveryControllerHooks(
   commands: PackageCommands,
-  profile: DesktopTerminalSpec,
+  profile: DesktopTerminalSpec & Pick<RunControls, 'signal'>,
   logger: DesktopLogger,
 ) {
   async function run(

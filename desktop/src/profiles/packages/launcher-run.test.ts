@@ -152,9 +152,10 @@ it.each([
   )
 })
 
-it('puts the packaged commands first on the one search path of Windows', () => {
+it('puts the packaged commands first on the one search path of Windows, and lets the profile decide its layout', () => {
+  const environment = { Path: 'system', KEPT: 'yes', pnpm_config_node_linker: 'isolated' }
   const folders = { homeDir: 'home', nodeBinDir: 'node', nodeShimPath: 'node\\node.cmd', pnpmBinDir: 'pnpm' }
-  const options = { ...folders, platformVersion: '43.0.0', environment: { Path: 'system', KEPT: 'yes' } }
+  const options = { ...folders, platformVersion: '43.0.0', environment }
   expect(recoveryPluginEnvironment(options, 'win32')).toEqual({
     KEPT: 'yes',
     PATH: 'node;pnpm;system',

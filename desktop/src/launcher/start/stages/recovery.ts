@@ -77,7 +77,10 @@ function dataActions(start: Start, chosen: ChosenDataDirectory, { selection, rel
 
 function controller(start: Start, launch: Launch, profile: Profile, checkpoints: DesktopProfileCheckpoint) {
   const { profileName, profileDir, homeDir, selection } = profile
-  const generationId = start.generation.id
+  const { generation, logger } = start
+  const generationId = generation.id
+  const hooks = (signal: AbortSignal) =>
+    recoveryControllerHooks(launch.commands, { profileName, profileDir, homeDir, signal }, logger)
   return new DesktopStartupRecoveryController({
     pluginState: { profileName, homeDir, statePath: desktopPluginStatePath(start.profileStateDir) },
     generationId,
@@ -87,6 +90,8 @@ function controller(start: Start, launch: Launch, profile: Profile, checkpoints:
       const failure = await openPath(path)
       if (failure) throw new Error(failure)
     },
-    ...recoveryControllerHooks(launch.commands, { profileName, profileDir, homeDir }, start.logger),
+    uninstallPlugin: (packageName) => generation.run((signal) => hooks(signal).uninstallPlugin(packageName)),
+    afterCheckpointRestore: (result) =>
+      generation.run((signal) => hooks(signal).afterCheckpointRestore(result)),
   })
 }
