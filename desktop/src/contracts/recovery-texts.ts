@@ -83,6 +83,8 @@ const TEXTS = pairedTexts({
     uninstallFailedTitle: 'Plugin uninstall failed',
     uninstallFailedMessage:
       'The plugin was not removed. The Recovery Assistant remains open so you can review the details and try again.',
+    uninstallSourceMissing: (names: string) =>
+      `The plugin was not removed, because the files that other plugins were installed from are gone. First uninstall ${names}, or put the files back.`,
 
     checkpoints: 'Healthy-start checkpoints',
     checkpointsUnavailable: 'Checkpoint information is unavailable for this startup stage.',
@@ -259,6 +261,8 @@ const TEXTS = pairedTexts({
     uninstalledSuccess: `插件已从当前 Profile 中卸载。请重启 ${productName} 以使用更新后的插件配置。`,
     uninstallFailedTitle: '插件卸载失败',
     uninstallFailedMessage: '插件未能卸载。恢复助手会保持打开，你可以查看详细错误后重试。',
+    uninstallSourceMissing: (names: string) =>
+      `插件未能卸载，因为其他插件的安装来源文件已不存在。请先卸载 ${names}，或将这些文件放回原处。`,
 
     checkpoints: '健康启动 Checkpoint',
     checkpointsUnavailable: '当前启动阶段无法读取 Checkpoint 信息。',

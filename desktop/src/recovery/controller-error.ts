@@ -20,6 +20,8 @@ interface FailureDetails {
   readonly operationStage?: DesktopStartupRecoveryOperationStage
   /** Technical text for the user to pass on, already masked. */
   readonly diagnosticDetail?: string
+  /** Plugins that must be removed before the one that the user chose. */
+  readonly removeFirst?: readonly string[]
 }
 
 /** Its message is fixed text that is safe to show. Callers decide by `code` and `operationStage`. */
@@ -28,16 +30,18 @@ export class DesktopStartupRecoveryControllerError extends Error implements Fail
   readonly code: DesktopStartupRecoveryControllerErrorCode
   readonly operationStage?: DesktopStartupRecoveryOperationStage
   readonly diagnosticDetail?: string
+  readonly removeFirst?: readonly string[]
 
   constructor(
     code: DesktopStartupRecoveryControllerErrorCode,
     message = MESSAGES[code],
-    { operationStage, diagnosticDetail }: FailureDetails = {},
+    { operationStage, diagnosticDetail, removeFirst }: FailureDetails = {},
   ) {
     super(message)
     this.code = code
     this.operationStage = operationStage
     this.diagnosticDetail = diagnosticDetail
+    this.removeFirst = removeFirst
   }
 }
 

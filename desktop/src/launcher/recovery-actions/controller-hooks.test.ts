@@ -4,9 +4,11 @@ import { expect, it, vi } from 'vitest'
 import { temporaryFolder, writeFiles } from '../../../testing/files.ts'
 import { packageRegistry } from '../../../testing/package-registry.ts'
 import { packageRuntime, pretendMove, runPnpm } from '../../../testing/package-runtime.ts'
+import { desktopRecoveryCopy } from '../../contracts/recovery-texts.ts'
 import { DesktopProfileCheckpoint } from '../../profiles/checkpoints/store.ts'
 import { reconcileProfileWorkspace } from '../../profiles/composition/workspace.ts'
 import { materializeProfile } from '../../profiles/packages/materializer.ts'
+import { failureDialog } from '../../recovery/assistant/dialogs.ts'
 import { recoveryControllerHooks } from './controller-hooks.ts'
 
 it('rolls a profile back to before its first plugin, when it had no lockfile', async () => {
@@ -64,4 +66,22 @@ it('rolls a moved profile back without installing everything again', async () =>
   const hooks = recoveryControllerHooks(runtime, runtime, { error: vi.fn(), errorCause: vi.fn() })
   await hooks.afterCheckpointRestore(checkpoints.restoreSlot('slot-1'))
   expect(existsSync(join(profileDir, 'node_modules/plugin/mark'))).toBe(true)
+})
+
+it('names the plugin that must go first when the files that it came from are gone', async () => {
+  const runtime = packageRuntime({
+    'gone/package.json': '{"name":"gone"}',
+    'broken/package.json': '{"name":"broken"}',
+    'profiles/work/package.json': '{"dependencies":{"gone":"file:../../gone","broken":"file:../../broken"}}',
+  })
+  reconcileProfileWorkspace(runtime.profileDir)
+  await materializeProfile({ ...runtime, updateLockfile: true })
+  rmSync(join(runtime.homeDir, 'gone'), { recursive: true })
+
+  const hooks = recoveryControllerHooks(runtime, runtime, { error: vi.fn(), errorCause: vi.fn() })
+  const cause = await hooks.uninstallPlugin('broken').catch((error: unknown) => error)
+  const dialog = failureDialog(desktopRecoveryCopy('en'), 'preview-uninstall', cause)
+  expect(dialog?.message).toContain('First uninstall gone, ')
+  await hooks.uninstallPlugin('gone')
+  await hooks.uninstallPlugin('broken')
 })

@@ -10,6 +10,7 @@ import {
 } from '../../profiles/packages/materializer.ts'
 import {
   formatRecoveryPluginRemoveFailure,
+  RecoveryPluginUninstallError,
   removeRecoveryPlugin,
 } from '../../profiles/packages/plugin-removal.ts'
 import type { DesktopPnpmBootstrap } from '../../profiles/packages/pnpm-contract.ts'
@@ -53,6 +54,7 @@ export function recoveryControllerHooks(
       throw new DesktopStartupRecoveryControllerError('operation-failed', shown, {
         operationStage,
         diagnosticDetail,
+        removeFirst: cause instanceof RecoveryPluginUninstallError ? cause.removeFirst : undefined,
       })
     }
   }

@@ -1,7 +1,12 @@
 // Removes one plugin for the Recovery Assistant. The framework's command changes both the installed
 // packages and the profile's bundle list.
+import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import type { BoundedChildStop } from '../../base/bounded-child.ts'
+import { readJsonFile } from '../../base/json-file.ts'
+import { attempt } from '../../contracts/attempt.ts'
 import { errorCode, errorDetail } from '../../contracts/errors.ts'
+import { isRecord } from '../../contracts/records.ts'
 import { assertDesktopProfileName } from '../catalog/profile-name.ts'
 import {
   assertPaths,
@@ -61,10 +66,13 @@ export class RecoveryPluginUninstallError extends Error {
   override readonly name = 'RecoveryPluginUninstallError'
   /** Present once the command has run. */
   readonly result?: Removal & RunOutput
+  /** Other plugins whose source is gone. pnpm reads it again whenever it removes anything else. */
+  readonly removeFirst: readonly string[]
 
-  constructor(message: string, result?: Removal & RunOutput) {
+  constructor(message: string, result?: Removal & RunOutput, removeFirst: readonly string[] = []) {
     super(message)
     this.result = result
+    this.removeFirst = removeFirst
   }
 }
 
@@ -90,7 +98,21 @@ export async function removeRecoveryPlugin(
   if (exitCode === 0)
     return { packageName, profileName, exitCode, stdout: output.stdout, stderr: output.stderr }
   const result = { packageName, profileName, ...output, exitCode }
-  throw new RecoveryPluginUninstallError(`tovu plugin remove ${unsuccessfulExit(result)}`, result)
+  const removeFirst = pluginsWithoutSource(options.profileDir).filter((name) => name !== packageName)
+  throw new RecoveryPluginUninstallError(
+    `tovu plugin remove ${unsuccessfulExit(result)}`,
+    result,
+    removeFirst,
+  )
+}
+
+function pluginsWithoutSource(profileDir: string): string[] {
+  const manifest = attempt(() => readJsonFile(join(profileDir, 'package.json')))
+  const dependencies = isRecord(manifest) && isRecord(manifest.dependencies) ? manifest.dependencies : {}
+  return Object.keys(dependencies).filter((name) => {
+    const [, source] = /^file:(.+)/.exec(String(dependencies[name])) ?? []
+    return source && !existsSync(resolve(profileDir, source))
+  })
 }
 
 export function formatRecoveryPluginRemoveFailure(cause: unknown): string {

@@ -103,7 +103,7 @@ export function failureDialog(
     case 'preview-uninstall':
       return failure(
         copy.uninstallFailedTitle,
-        copy.uninstallFailedMessage,
+        uninstallFailure(copy, cause),
         operationReport(copy, cause, 'plugin-change'),
       )
     case 'preview-checkpoint':
@@ -119,6 +119,13 @@ export function failureDialog(
     default:
       return undefined
   }
+}
+
+function uninstallFailure(copy: DesktopRecoveryCopy, cause: unknown): string {
+  const removeFirst = cause instanceof DesktopStartupRecoveryControllerError && cause.removeFirst
+  return removeFirst && removeFirst.length > 0
+    ? copy.uninstallSourceMissing(removeFirst.join(', '))
+    : copy.uninstallFailedMessage
 }
 
 function operationReport(
