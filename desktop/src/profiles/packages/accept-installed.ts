@@ -13,18 +13,20 @@ import { isRecord } from '../../contracts/records.ts'
 import { packagedDependencyPath } from '../resolution/packaged-runtime-path.ts'
 import { PROFILE_LAYOUT_VARIABLES } from './policy.ts'
 
+const STORE_LIMIT_VARIABLE = 'PNPM_CONFIG_VIRTUAL_STORE_DIR_MAX_LENGTH'
+
 /** Lets the next pnpm of this environment take the profile's packages as they are. Edits the environment in place. */
 export async function acceptInstalledPackages(
   profileDir: string,
   environment: NodeJS.ProcessEnv,
 ): Promise<void> {
-  removeVariables(environment, PROFILE_LAYOUT_VARIABLES)
+  removeVariables(environment, [...PROFILE_LAYOUT_VARIABLES, STORE_LIMIT_VARIABLE])
   const path = join(profileDir, INSTALLED_PACKAGES_FOLDER, '.modules.yaml')
   // pnpm writes JSON, and finds its own way when its record is missing or damaged.
   const record = attempt(() => readJsonFile(path))
   if (!isRecord(record)) return
   if (record.virtualStoreDirMaxLength) {
-    environment.PNPM_CONFIG_VIRTUAL_STORE_DIR_MAX_LENGTH = String(record.virtualStoreDirMaxLength)
+    environment[STORE_LIMIT_VARIABLE] = String(record.virtualStoreDirMaxLength)
   }
   const storeDir = await packageStore(profileDir, environment)
   if (!storeDir) return

@@ -57,7 +57,8 @@ it('removes a plugin from a moved profile with other settings, and leaves the re
   pretendMove(runtime, { virtualStoreDirMaxLength: 80 })
   writeFileSync(join(installed, 'sound/mark'), '')
 
-  await removeRecoveryPlugin({ ...runtime, packageName: 'broken' })
+  const environment = { ...process.env, pnpm_config_virtual_store_dir_max_length: '70' }
+  await removeRecoveryPlugin({ ...runtime, environment, packageName: 'broken' })
   expect(existsSync(join(installed, 'broken'))).toBe(false)
   expect(existsSync(join(installed, 'sound/mark'))).toBe(true)
 })
