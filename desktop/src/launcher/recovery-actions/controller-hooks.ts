@@ -2,7 +2,6 @@ import { maskSecrets } from '../../base/mask-secrets.ts'
 import type { DesktopLogger } from '../../contracts/logging.ts'
 import type { DesktopTerminalSpec } from '../../contracts/runtime.ts'
 import type { RestoreResult } from '../../profiles/checkpoints/store.ts'
-import { acceptInstalledPackages } from '../../profiles/packages/accept-installed.ts'
 import type { RunControls } from '../../profiles/packages/launcher-run.ts'
 import {
   formatProfileMaterializationFailure,
@@ -64,11 +63,10 @@ export function recoveryControllerHooks(
       run('plugin-change', () => removeRecoveryPlugin({ ...commands, ...profile, packageName })),
     async afterCheckpointRestore({ dependencyMaterializationRequired }: RestoreResult): Promise<void> {
       if (!dependencyMaterializationRequired) return
-      await run('dependency-materialization', async () => {
-        await acceptInstalledPackages(profile.profileDir, { ...process.env })
-        // The manifest decides: the lockfile may be missing, or ahead of it after an install that was cut short.
-        await materializeProfile({ ...commands, ...profile, updateLockfile: true })
-      })
+      // The manifest decides: the lockfile may be missing, or ahead of it after an install that was cut short.
+      await run('dependency-materialization', () =>
+        materializeProfile({ ...commands, ...profile, updateLockfile: true }),
+      )
     },
   }
 }

@@ -21,7 +21,8 @@ export async function acceptInstalledPackages(
   environment: NodeJS.ProcessEnv,
 ): Promise<void> {
   removeVariables(environment, [...PROFILE_LAYOUT_VARIABLES, STORE_LIMIT_VARIABLE])
-  const path = join(profileDir, INSTALLED_PACKAGES_FOLDER, '.modules.yaml')
+  const packagesFolder = join(profileDir, INSTALLED_PACKAGES_FOLDER)
+  const path = join(packagesFolder, '.modules.yaml')
   // pnpm writes JSON, and finds its own way when its record is missing or damaged.
   const record = attempt(() => readJsonFile(path))
   if (!isRecord(record)) return
@@ -31,10 +32,12 @@ export async function acceptInstalledPackages(
   const storeDir = await packageStore(profileDir, environment)
   if (!storeDir) return
   // On Windows this is a whole path, which ends like this wherever the profile was.
-  const moved = String(record.virtualStoreDir).endsWith(
-    join(basename(profileDir), INSTALLED_PACKAGES_FOLDER, '.pnpm'),
-  )
-  const accepted = { ...record, storeDir, ...(moved && { virtualStoreDir: '.pnpm' }) }
+  const ownStore = join(basename(profileDir), INSTALLED_PACKAGES_FOLDER, '.pnpm')
+  const virtualStoreDir = String(record.virtualStoreDir).endsWith(ownStore)
+    ? join(packagesFolder, '.pnpm')
+    : record.virtualStoreDir
+  if (storeDir === record.storeDir && virtualStoreDir === record.virtualStoreDir) return
+  const accepted = { ...record, storeDir, virtualStoreDir }
   replaceFile(path, JSON.stringify(accepted, null, 2), { mode: statSync(path).mode & 0o777 })
 }
 
