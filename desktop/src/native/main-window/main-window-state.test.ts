@@ -51,14 +51,13 @@ test.for([
   )
 })
 
-test('follows no link, to the file or to its folder', () => {
+test('follows a linked folder, but no linked file', () => {
   const folder = temporaryFolder({ other: '{}' })
   symlinkSync('other', join(folder, MAIN_WINDOW_STATE_FILENAME))
   symlinkSync('.', join(folder, 'linked'))
   expect(() => new FileMainWindowStateStore(folder).read()).toThrow('must be a regular file')
-  expect(() => new FileMainWindowStateStore(join(folder, 'linked')).write(box(0, 0, 1, 1))).toThrow(
-    'real directory',
-  )
+  new FileMainWindowStateStore(join(folder, 'linked')).write(box(0, 0, 1, 1))
+  expect(new FileMainWindowStateStore(folder).read()).toEqual(box(0, 0, 1, 1))
 })
 
 test.for([

@@ -1,6 +1,5 @@
-import { mkdirSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { examine, PRIVATE_DIRECTORY_MODE, readStateBytes, replaceFile } from '../../base/state-file.ts'
+import { join } from 'node:path'
+import { readStateBytes, replaceFile } from '../../base/state-file.ts'
 import { isRecord } from '../../contracts/records.ts'
 import { DESKTOP_FRAME_HEIGHT } from '../../contracts/window-geometry.ts'
 
@@ -46,10 +45,6 @@ export class FileMainWindowStateStore implements MainWindowStateStore {
 
   write(bounds: MainWindowBounds): void {
     const state = { version: 1, bounds: parseBounds(bounds) }
-    const folder = dirname(this.statePath)
-    mkdirSync(folder, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
-    if (!examine(folder)?.isDirectory())
-      throw new Error('main-window state directory must be a real directory')
     replaceFile(this.statePath, `${JSON.stringify(state, null, 2)}\n`)
   }
 }

@@ -1,5 +1,5 @@
 // Remembers the installer that was handed over, so that the version which it installs can delete it.
-import { lstat } from 'node:fs/promises'
+import { lstat, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { removeFile } from '../../base/patient-files.ts'
 import { compareSemVerVersions } from '../../base/semver.ts'
@@ -35,8 +35,9 @@ export async function recordDesktopUpdateArtifact(
   artifact: DesktopUpdateArtifact,
 ): Promise<void> {
   const directory = desktopUpdatesDirectory(userDataPath)
-  if (!(await lstat(dirname(directory))).isDirectory())
-    throw invalidOptions('The update user-data path must be a real directory.')
+  // The application's own folder may have been moved to another disk, with a link left behind.
+  if (!(await stat(dirname(directory))).isDirectory())
+    throw invalidOptions('The update user-data path must be a directory.')
   ensurePrivateDirectory(directory, () =>
     invalidOptions('An update destination component is not a real directory.'),
   )

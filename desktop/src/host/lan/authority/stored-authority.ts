@@ -1,6 +1,6 @@
 // The authority's state file. Browsers have been told to trust what it holds, so a file that is damaged
 // or unsafe is refused, and never repaired or replaced.
-import { chmodSync, lstatSync, mkdirSync } from 'node:fs'
+import { chmodSync, lstatSync, mkdirSync, statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { isAbsolutePath } from '../../../base/absolute-path.ts'
 import {
@@ -42,7 +42,7 @@ export function desktopLanHttpsCertificateStatePath(userDataDir: string): string
 export function prepareStateDirectory(statePath: string): Promise<void> {
   const folder = dirname(statePath)
   return failingAs(stateError, 'state directory is unavailable', () => {
-    if (!lstatSync(dirname(folder)).isDirectory()) throw stateError('userData must be an ordinary directory')
+    if (!statSync(dirname(folder)).isDirectory()) throw stateError('userData must be a directory')
     try {
       mkdirSync(folder, { mode: PRIVATE_DIRECTORY_MODE })
       chmodSync(folder, PRIVATE_DIRECTORY_MODE)
