@@ -215,6 +215,11 @@ test('Escape closes what lies over a surface before the surface itself', async (
     await over.waitFor({ state: 'hidden' })
     expect(await surface.isVisible()).toBe(true)
   }
+  await page.getByTestId('button-user-avatar').click()
+  await page.getByTestId('menuitem-user-settings').click()
+  await surface.waitFor({ state: 'hidden' })
+  await page.keyboard.press('Escape')
+  await surface.waitFor()
   await page.keyboard.press('Escape')
   await surface.waitFor({ state: 'detached' })
 })
