@@ -7,7 +7,7 @@ import { expect, test } from 'vitest'
 import { outputPath, packagePath } from '../desktop/src/base/package-paths.ts'
 import { packagedDependencyPath } from '../desktop/src/profiles/resolution/packaged-runtime-path.ts'
 import { writeFiles } from '../desktop/testing/files.ts'
-import { packageRegistry } from '../desktop/testing/package-registry.ts'
+import { type PublishedPackage, packageRegistry } from '../desktop/testing/package-registry.ts'
 import { confirm, Machine, PATIENTLY, pageOf, press } from './machine.ts'
 
 const MIGRATION = 'migrating legacy Profile dependency layout'
@@ -55,13 +55,14 @@ test("a sound profile starts in spite of the user's own pnpm settings, and insta
   }
 })
 
-test('a quit ends the install of a start, and one that fails tells what pnpm said', async (context) => {
-  const { origin } = await packageRegistry([
-    { manifest: { name: 'late', version: '1.0.0' }, download: 'hangs' },
-  ])
+test('a quit ends the install of a start, the next start completes it, and one that fails tells what pnpm said', async (context) => {
+  const late: PublishedPackage = { ...plugin('late'), download: 'hangs' }
+  const { origin } = await packageRegistry([late])
   const machine = new Machine(context, { env: { pnpm_config_registry: origin } })
-  const depend = (dependencies: Record<string, string>) =>
-    writeFiles(machine.tovuHome, { 'profiles/desktop/package.json': JSON.stringify({ dependencies }) })
+  const depend = (dependencies: Record<string, string>) => {
+    const manifest = { dependencies, tovu: { profile: { bundles: Object.keys(dependencies) } } }
+    writeFiles(machine.tovuHome, { 'profiles/desktop/package.json': JSON.stringify(manifest) })
+  }
   depend({ late: '1.0.0' })
   const quitting = await machine.launch()
   const installs = () => machine.processes().some(({ command }) => command.includes('--no-frozen-lockfile'))
@@ -70,6 +71,9 @@ test('a quit ends the install of a start, and one that fails tells what pnpm sai
   expect(await quitting.exited, quitting.output()).toMatchObject({ code: 0 })
   expect(installs()).toBe(false)
   await machine.allEnded()
+
+  late.download = undefined
+  await (await machine.start()).stop()
 
   depend({ gone: 'file:/gone/password=hunter2' })
   const failing = await machine.launch()

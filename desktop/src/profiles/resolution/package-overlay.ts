@@ -38,11 +38,13 @@ export interface PackageOverlayOptions {
 
 export class PackageOverlayNotFoundError extends Error {
   override readonly name = 'PackageOverlayNotFoundError'
+  readonly packageName: string
 
   constructor(packageName: string) {
     super(
       `tovu-plugin-desktop: cannot resolve package ${JSON.stringify(packageName)} from the Desktop installation or active Profile`,
     )
+    this.packageName = packageName
   }
 }
 

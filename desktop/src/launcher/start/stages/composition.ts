@@ -1,8 +1,11 @@
 import { join } from 'node:path'
+import { readProfileManifest } from '@tarnel-ai/tovu-app-boot'
 import { app } from 'electron'
 import { orLogFailure } from '../../../base/error-log.ts'
+import { DESKTOP_PACKAGE_NAME } from '../../../base/identity.ts'
 import { maskSecrets } from '../../../base/mask-secrets.ts'
 import { desktopError, errorMessage } from '../../../contracts/errors.ts'
+import { isRecord } from '../../../contracts/records.ts'
 import { desktopLanAddresses } from '../../../host/lan/addresses.ts'
 import type { DesktopProfileCheckpoint } from '../../../profiles/checkpoints/store.ts'
 import { healDesktopProfileModuleFallback } from '../../../profiles/composition/module-fallback.ts'
@@ -12,6 +15,7 @@ import { adoptInstalledStoreLimit } from '../../../profiles/composition/workspac
 import { reportedError } from '../../../profiles/packages/launcher-run.ts'
 import { materializeProfile, ProfileMaterializationError } from '../../../profiles/packages/materializer.ts'
 import { desktopPluginStatePath } from '../../../profiles/plugins/disabled-state.ts'
+import { PackageOverlayNotFoundError } from '../../../profiles/resolution/package-overlay.ts'
 import {
   type DesktopProfilePreferences,
   readDesktopProfilePreferences,
@@ -44,7 +48,15 @@ export async function composeGeneration(
   const stored = readDesktopProfilePreferences(start.profileStateDir, profile.profileDir)
   const compose = composer(start, profile, stored)
   await healDesktopProfileModuleFallback(profile.homeDir)
-  const settled = await settleSettings(start, profile, stored, compose)
+  const settle = () => settleSettings(start, profile, stored, compose)
+  const settled = await settle().catch(async (cause: unknown) => {
+    if (!isUnfinishedInstall(cause, profile)) throw cause
+    start.progress.enter('runtime-bootstrap')
+    start.logger.error('tovu-plugin-desktop: completing an interrupted package install with packaged pnpm')
+    await installDependencies(start, launch, profile)
+    start.progress.enter('profile-composition')
+    return settle()
+  })
   // Composition repairs the profile's folder, which may be all that the first attempt lacked.
   const checkpoints =
     earlierCheckpoints ??
@@ -104,24 +116,37 @@ function installFrameworkCommand(start: Start, { commands }: Launch, { profileNa
   return start.generation.own(() => runtime.dispose())
 }
 
-async function migrateDependencies(
-  { logger, generation, runtime }: Start,
+/** An install that was cut short, by a quit or a lost connection, can leave a plugin listed without its package. */
+function isUnfinishedInstall(cause: unknown, { profileDir }: Profile): boolean {
+  if (!(cause instanceof PackageOverlayNotFoundError)) return false
+  const { dependencies } = readProfileManifest(DESKTOP_PACKAGE_NAME, profileDir)
+  return isRecord(dependencies) && Object.hasOwn(dependencies, cause.packageName)
+}
+
+async function migrateDependencies(start: Start, launch: Launch, profile: Profile, compose: Compose) {
+  start.logger.error('tovu-plugin-desktop: migrating legacy Profile dependency layout with packaged pnpm')
+  await installDependencies(start, launch, profile)
+  const prepared = compose()
+  if (!prepared.requiresDependencyMigration) return prepared
+  throw migrationFailure('packaged pnpm did not produce compatible Profile dependency metadata')
+}
+
+async function installDependencies(
+  { generation, runtime }: Start,
   { commands }: Launch,
   { homeDir, profileDir }: Profile,
-  compose: Compose,
-) {
-  logger.error('tovu-plugin-desktop: migrating legacy Profile dependency layout with packaged pnpm')
+): Promise<void> {
   try {
     await generation.run((signal) =>
       materializeProfile({ ...commands, homeDir, profileDir, updateLockfile: true, signal }),
     )
     adoptInstalledStoreLimit(profileDir, runtime.platform)
-    const prepared = compose()
-    if (!prepared.requiresDependencyMigration) return prepared
-    throw desktopError('packaged pnpm did not produce compatible Profile dependency metadata')
   } catch (cause) {
     const result = cause instanceof ProfileMaterializationError ? cause.result : undefined
-    const detail = (result && reportedError(result)) || errorMessage(cause)
-    throw desktopError(`Profile dependency migration failed: ${maskSecrets(detail)}`)
+    throw migrationFailure((result && reportedError(result)) || errorMessage(cause))
   }
+}
+
+function migrationFailure(detail: string): Error {
+  return desktopError(`Profile dependency migration failed: ${maskSecrets(detail)}`)
 }
