@@ -11,7 +11,7 @@ import { replaceFile } from '../../base/state-file.ts'
 import { attempt } from '../../contracts/attempt.ts'
 import { isRecord } from '../../contracts/records.ts'
 import { packagedDependencyPath } from '../resolution/packaged-runtime-path.ts'
-import { PROFILE_LAYOUT_VARIABLES } from './policy.ts'
+import { PACKAGED_PNPM_ONLY, PROFILE_LAYOUT_VARIABLES } from './policy.ts'
 
 const STORE_LIMIT_VARIABLE = 'PNPM_CONFIG_VIRTUAL_STORE_DIR_MAX_LENGTH'
 
@@ -21,6 +21,7 @@ export async function acceptInstalledPackages(
   environment: NodeJS.ProcessEnv,
 ): Promise<void> {
   removeVariables(environment, [...PROFILE_LAYOUT_VARIABLES, STORE_LIMIT_VARIABLE])
+  Object.assign(environment, PACKAGED_PNPM_ONLY)
   const packagesFolder = join(profileDir, INSTALLED_PACKAGES_FOLDER)
   const path = join(packagesFolder, '.modules.yaml')
   // pnpm writes JSON, and finds its own way when its record is missing or damaged.

@@ -5,6 +5,7 @@ import { removeVariables, withScriptMode } from '../../base/script-mode.ts'
 import {
   NATIVE_BUILD_HEADERS_URL,
   NATIVE_BUILD_RUNTIME,
+  PACKAGED_PNPM_ONLY,
   PROFILE_LAYOUT_VARIABLES,
   withDesktopPnpmPolicy,
 } from './policy.ts'
@@ -59,6 +60,7 @@ export function packageManagerVariables(
     NODE: runtime.nodeShimPath,
     TOVU_HOME: runtime.homeDir,
     CI: 'true',
+    ...PACKAGED_PNPM_ONLY,
     npm_config_runtime: NATIVE_BUILD_RUNTIME,
     npm_config_target: runtime.platformVersion,
     npm_config_disturl: NATIVE_BUILD_HEADERS_URL,

@@ -10,7 +10,7 @@ import {
   recoveryPluginEnvironment,
   removeRecoveryPlugin,
 } from './plugin-removal.ts'
-import { withDesktopPnpmPolicy, withoutForwardedDesktopPnpmPolicy } from './policy.ts'
+import { PACKAGED_PNPM_ONLY, withDesktopPnpmPolicy, withoutForwardedDesktopPnpmPolicy } from './policy.ts'
 
 const RELEASE_AGE = '--config.minimumReleaseAge=0'
 const POLICY = ['--config.strictDepBuilds=false', RELEASE_AGE]
@@ -46,13 +46,14 @@ it('installs a plugin, rebuilds it from the frozen lockfile and removes it, with
     expect(readFileSync(inProfile(name), 'utf8')).not.toContain('plugin')
 })
 
-it('removes a plugin from a moved profile with other settings, and leaves the rest untouched', async () => {
+it('removes a plugin from a moved profile with other settings and another pnpm in its manifest, and leaves the rest untouched', async () => {
   const runtime = packageRuntime({
     'broken/package.json': '{"name":"broken"}',
     'sound/package.json': '{"name":"sound"}',
+    'profiles/work/package.json': '{"packageManager":"pnpm@10.4.0","tovu":{"profile":{"bundles":[]}}}',
   })
   reconcileProfileWorkspace(runtime.profileDir)
-  await runPnpm(runtime, ['add', 'file:../../broken', 'file:../../sound'])
+  await runPnpm(runtime, ['add', 'file:../../broken', 'file:../../sound'], PACKAGED_PNPM_ONLY)
   const installed = join(runtime.profileDir, 'node_modules')
   pretendMove(runtime, { virtualStoreDirMaxLength: 80 })
   writeFileSync(join(installed, 'sound/mark'), '')
@@ -165,6 +166,7 @@ it('puts the packaged commands first on the one search path of Windows, and lets
     ELECTRON_RUN_AS_NODE: '1',
     TOVU_HOME: 'home',
     CI: 'true',
+    pnpm_config_pm_on_fail: 'ignore',
     npm_config_runtime: 'electron',
     npm_config_target: '43.0.0',
     npm_config_disturl: 'https://electronjs.org/headers',

@@ -17,6 +17,9 @@ export const PROFILE_LAYOUT_VARIABLES: readonly string[] = [
   'PNPM_CONFIG_LOCKFILE',
 ]
 
+/** A manifest may name another pnpm, as Corepack writes it there. Otherwise ours would download and run that one. */
+export const PACKAGED_PNPM_ONLY = { pnpm_config_pm_on_fail: 'ignore' }
+
 /** Native add-ons are built for the runtime inside the application, not for a Node on the machine. */
 export const NATIVE_BUILD_RUNTIME = 'electron'
 export const NATIVE_BUILD_HEADERS_URL = 'https://electronjs.org/headers'
