@@ -1,9 +1,11 @@
+import { dirname } from 'node:path'
+import { dataFolderInUse } from '../../base/data-folder.ts'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
 import { desktopProductVersion } from '../../base/package-paths.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import { exportDesktopDiagnostics } from '../../diagnostics/archive/export.ts'
 import { DESKTOP_CLI_HELP, type DesktopCliAction, parseDesktopCli } from './arguments.ts'
-import { userDataDirectoryInUse } from './data-folder.ts'
+import { defaultDesktopUserDataDirectory } from './data-folder.ts'
 import { launchApplication } from './launch.ts'
 
 export interface DesktopCliOptions {
@@ -32,7 +34,7 @@ export async function runDesktopCli(
     case 'version':
       return succeed(`${packageVersion()}\n`)
     case 'export-diagnostics': {
-      const userDataDir = options.userDataDir ?? userDataDirectoryInUse()
+      const userDataDir = options.userDataDir ?? dataFolderInUse(dirname(defaultDesktopUserDataDirectory()))
       return succeed(`${await exportDesktopDiagnostics(userDataDir, { appVersion: packageVersion() })}\n`)
     }
   }

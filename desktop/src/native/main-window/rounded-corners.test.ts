@@ -1,6 +1,9 @@
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../testing/files.ts'
 import { requireWindows } from '../../../testing/wine.ts'
+import { applyWindowsRoundedCorners } from './rounded-corners.ts'
 
 test("reaches the window by its handle's value, and logs a failure instead of throwing", async (context) => {
   const windows = await requireWindows(context)
@@ -19,4 +22,16 @@ test("reaches the window by its handle's value, and logs a failure instead of th
       expect.stringContaining(' failed: '),
     ],
   })
+})
+
+test("logs beside an earlier release's data, which a folder of the current name would keep from moving", () => {
+  const parent = temporaryFolder({ 'Tovu Desktop/kept': '' })
+  vi.stubEnv('APPDATA', parent)
+  applyWindowsRoundedCorners({ getNativeWindowHandle: () => Buffer.alloc(8) }, 'win32')
+  expect(readdirSync(parent, { recursive: true })).toEqual([
+    'Tovu Desktop',
+    'Tovu Desktop/kept',
+    'Tovu Desktop/logs',
+    'Tovu Desktop/logs/window-corners.log',
+  ])
 })

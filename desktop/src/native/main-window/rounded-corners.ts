@@ -3,7 +3,7 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
-import { DESKTOP_DATA_DIRECTORY_NAME } from '../../base/identity.ts'
+import { dataFolderInUse } from '../../base/data-folder.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 
 const DWMWA_WINDOW_CORNER_PREFERENCE = 33
@@ -108,7 +108,7 @@ function loadBridge(): WindowCornerBridge {
 function log(text: string): void {
   try {
     const root = process.env.APPDATA ?? process.env.HOME ?? process.cwd()
-    logPath ??= join(root, DESKTOP_DATA_DIRECTORY_NAME, 'logs', 'window-corners.log')
+    logPath ??= join(dataFolderInUse(root), 'logs', 'window-corners.log')
     mkdirSync(dirname(logPath), { recursive: true })
     appendFileSync(logPath, `${new Date().toISOString()} ${text}\n`)
   } catch {
