@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { SHELL_EXECUTABLE } from 'stand-in-shell/client'
 import { expect, test, vi } from 'vitest'
@@ -103,14 +103,22 @@ test('uses the data folder of the earlier name, moves it as soon as the system l
     `--import=${import.meta.resolve('../desktop/testing/fixtures/passing-refusals.js')}`,
   )
   vi.stubEnv('HELD', '^renameSync .*Tovu Desktop$')
-  const refused = await machine.launch('--export-diagnostics')
-  expect(await refused.exited).toMatchObject({ code: 0 })
-  expect([readdirSync(legacy), existsSync(machine.userData)]).toEqual([
-    ['diagnostics', 'kept', 'logs'],
-    false,
-  ])
+  const exportInPlace = async () => {
+    expect(await (await machine.launch('--export-diagnostics')).exited).toMatchObject({ code: 0 })
+    expect([readdirSync(legacy), existsSync(machine.userData)]).toEqual([
+      expect.arrayContaining(['diagnostics', 'kept']),
+      false,
+    ])
+  }
+  await exportInPlace()
 
   vi.stubEnv('NODE_OPTIONS', undefined)
+  // As on macOS, where it could be moved under a running application.
+  const lock = join(legacy, 'SingletonLock')
+  symlinkSync(`computer.local-${process.pid}`, lock)
+  await exportInPlace()
+
+  rmSync(lock)
   mkdirSync(machine.userData)
   const shell = await machine.launch('--export-diagnostics')
   expect(await shell.exited).toMatchObject({ code: 0 })

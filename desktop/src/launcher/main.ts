@@ -1,10 +1,12 @@
 // The main process's entry.
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { app } from 'electron'
 import { DESKTOP_DATA_DIRECTORY_NAME, LEGACY_DESKTOP_DATA_DIRECTORY_NAME } from '../base/identity.ts'
+import { isRunning } from '../base/is-running.ts'
 import { renameSync, rmdirSync } from '../base/patient-files.ts'
 import { examine } from '../base/state-file.ts'
+import { attempt } from '../contracts/attempt.ts'
 import { errorDetail, errorMessage } from '../contracts/errors.ts'
 import { restrainPage } from '../local-windows/page-security.ts'
 import { exportDiagnostics, handleFatalLauncherFailure } from './start/last-resort.ts'
@@ -29,12 +31,21 @@ function moveLegacyDataFolder(): void {
   if (!existsSync(legacy)) return
   try {
     if (isEmptyFolder(current)) rmdirSync(current)
-    if (!existsSync(current)) renameSync(legacy, current)
+    if (existsSync(current)) return
+    if (isInUse(legacy)) throw new Error('the earlier release is running')
+    renameSync(legacy, current)
   } catch (cause) {
     process.stderr.write(`tovu-plugin-desktop: userData migration skipped: ${errorMessage(cause)}\n`)
-    // On Windows the folder cannot move while the earlier release runs. A new one would leave it behind for good.
+    // A new folder would leave the earlier one behind for good.
     app.setPath('userData', legacy)
   }
+}
+
+/** Windows refuses to move the folder of a running application. Elsewhere, Chromium's lock names its process. */
+function isInUse(folder: string): boolean {
+  const lock = attempt(() => readlinkSync(join(folder, 'SingletonLock'))) ?? ''
+  const owner = /-(\d+)$/.exec(lock)?.[1]
+  return owner !== undefined && isRunning(Number(owner))
 }
 
 function isEmptyFolder(path: string): boolean {
