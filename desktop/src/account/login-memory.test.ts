@@ -42,8 +42,11 @@ test('remembers one user privately, until cleared', async () => {
   await writeDesktopLoginMemory(data, { userKey: 'bob', displayName: '陈'.repeat(86) })
   expect(readDesktopLoginMemory(data)?.state).toMatchObject({ userKey: 'bob', displayName: null })
 
-  await clearDesktopLoginMemory(data)
-  expect(readDesktopLoginMemory(data)).toBeUndefined()
+  const cleared = clearDesktopLoginMemory(data)
+  // At once, since a file that something holds is removed much later, or never.
+  expect(readdirSync(dirname(path))).toContain('signed-out')
+  await cleared
+  expect([readdirSync(dirname(path)), readDesktopLoginMemory(data)]).toEqual([['signed-out'], undefined])
   await expect(clearDesktopLoginMemory('relative')).rejects.toMatchObject({ code: 'invalid-path' })
 })
 

@@ -103,11 +103,13 @@ export async function writeDesktopLoginMemory(
 export async function clearDesktopLoginMemory(userDataDir: string): Promise<void> {
   const path = desktopLoginMemoryStatePath(userDataDir)
   try {
-    await removeFile(path)
-  } catch {
-    // Something holds the file, so a note beside it says that this sign-in is over. It says nothing of a later one.
+    // Something may hold the file for seconds, and the user may quit meanwhile. So a note beside it says first
+    // that this sign-in is over. It says nothing of a later one.
     replaceFile(signedOutPath(path), sha256(readFileSync(path)))
+  } catch {
+    return removeFile(path)
   }
+  await removeFile(path).catch(() => {})
 }
 
 function isSignedOut(path: string, text: string): boolean {
