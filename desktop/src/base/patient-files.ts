@@ -42,8 +42,8 @@ export function readFileSync(path: fs.PathOrFileDescriptor, encoding?: 'utf8'): 
   return retryWhileRefused(() => (encoding ? fs.readFileSync(path, encoding) : fs.readFileSync(path)))
 }
 
-export function rename(from: string, to: string, patienceMs?: number): Promise<void> {
-  return retryInBackground(() => promises.rename(from, to), patienceMs)
+export function rename(from: string, to: string, patienceMs?: number, signal?: AbortSignal): Promise<void> {
+  return retryInBackground(() => promises.rename(from, to), patienceMs, signal)
 }
 
 /** Removes a file, which may be missing. */
@@ -71,6 +71,7 @@ export function retryWhileRefused<Result>(
 export async function retryInBackground<Result>(
   operation: () => Promise<Result>,
   patienceMs?: number,
+  signal?: AbortSignal,
 ): Promise<Result> {
   for (const ms of waits(patienceMs)) {
     try {
@@ -78,7 +79,7 @@ export async function retryInBackground<Result>(
     } catch (cause) {
       if (!isOneOf(PASSING_REFUSALS, errorCode(cause))) throw cause
     }
-    await pause(ms)
+    await pause(ms, undefined, { signal })
   }
   return operation()
 }

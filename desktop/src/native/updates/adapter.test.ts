@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { windowsInstaller } from 'stand-in-services/installers'
 import { expect, type TestContext, test, vi } from 'vitest'
@@ -143,6 +143,21 @@ test('waits for a virus scanner to let go of the installer', async (context) => 
   await app.acceptUpdate()
   await app.answer('Ready to Install', 'Later')
   expect(app.files()).toEqual(['CalvexAgent-windows.exe', 'state.json'])
+})
+
+test('waits for no scanner once the update is cancelled', async (context) => {
+  const app = await start(context, 'win32', {
+    NODE_OPTIONS: `--import=${import.meta.resolve('../../../testing/fixtures/passing-refusals.js')}`,
+    HELD: '^rename .*CalvexAgent-windows',
+  })
+  await app.announce()
+  await app.acceptUpdate()
+  const received = () => statSync(join(app.updates, app.files()[0] ?? '')).size
+  await expect.poll(received).toBe(app.installers.win32.length)
+  await app.main('await lifecycle.dispose()')
+  await expect
+    .poll(async () => [app.files(), await app.openDialogs()], { timeout: 10_000 })
+    .toEqual([['state.json'], []])
 })
 
 test('a forged, truncated or cancelled download leaves no file and no window', async (context) => {

@@ -111,25 +111,26 @@ async function restartIntoInstaller(
   const exit = runtime.shellExit()
   if (!exit) throw desktopError('no active shell can exit for update installation')
   signal.throwIfAborted()
-  await launchWindowsUpdateInstaller(runtime, artifact.path)
+  await launchWindowsUpdateInstaller(runtime, artifact.path, signal)
   await exit()
 }
 
-async function launchWindowsUpdateInstaller({ logError }: RuntimeSurface, path: string): Promise<void> {
+async function launchWindowsUpdateInstaller(
+  { logError }: RuntimeSurface,
+  path: string,
+  signal: AbortSignal,
+): Promise<void> {
   // As a rule the installer has Explorer start the new version. Without one it does so itself, in this environment.
   const env = { ...process.env }
   restoreInheritedEnvironment(env)
-  // Not hidden: an installer that needs the user after all would wait where nobody can see it.
-  const child = await retryInBackground(async () => {
-    const started = spawn(path, INSTALLER_ARGUMENTS, {
-      env,
-      detached: true,
-      stdio: 'ignore',
-      windowsHide: false,
-    })
+  async function startInstaller() {
+    // Not hidden: an installer that needs the user after all would wait where nobody can see it.
+    const options = { env, detached: true, stdio: 'ignore', windowsHide: false } as const
+    const started = spawn(path, INSTALLER_ARGUMENTS, options)
     await once(started, 'spawn')
     return started
-  }, INSTALLER_PATIENCE_MS)
+  }
+  const child = await retryInBackground(startInstaller, INSTALLER_PATIENCE_MS, signal)
   child.on('error', (cause) => logError(`update installer failed after launch: ${errorMessage(cause)}`))
   child.unref()
 }

@@ -65,7 +65,7 @@ export async function downloadDesktopUpdate(options: DownloadDesktopUpdateOption
     await assertInstallerContainer(partial, platform)
     assertPublishedDigest(digest, options)
     signal?.throwIfAborted()
-    await rename(partial, destination, INSTALLER_PATIENCE_MS)
+    await rename(partial, destination, INSTALLER_PATIENCE_MS, signal)
     return destination
   } catch (cause) {
     discard(response.body)
