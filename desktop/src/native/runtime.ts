@@ -52,6 +52,8 @@ export interface NativeDesktopRuntimeOptions {
   restart(target?: 'recovery' | 'safe-mode'): Promise<void>
   /** The launcher's own quit, for when the Host can no longer carry the request. It may be asked twice. */
   requestQuit(code: number): void | Promise<void>
+  /** The application is about to end for an installer, which starts it again. */
+  endForGood(): void
   /** Hears the start's boot verdict. `true` means that the launcher deals with a failed one itself. */
   onRendererBoot?(report: RendererBootReport): boolean | undefined
   readonly logger?: DesktopLogger
@@ -394,6 +396,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
     if (!spec) return undefined
     return () => {
       this.#quitting = true
+      this.#options.endForGood()
       return this.#quit(spec, 0)
     }
   }

@@ -91,6 +91,7 @@ export async function beginStart(reentry: StartReentry | undefined): Promise<Sta
     installationId: await getOrCreateDesktopInstallationId(userDataDir),
     restart: exit.restart,
     requestQuit: exit.ensureQuit,
+    endForGood: exit.endForGood,
     // Every failure before the healthy commit belongs to the start, not to the runtime's own dialog.
     onRendererBoot: (report) => {
       if (report.status === 'failed')

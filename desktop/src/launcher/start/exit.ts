@@ -75,9 +75,11 @@ export class StartExit {
     if (!this.shuttingDown) this.requestQuit(code)
   }
 
+  readonly endForGood = (): void => this.#coordinator.endForGood()
+
   /** For an installer, or the end of the user's session. Either may ask again. */
   readonly quitForGood = (): void => {
-    this.#coordinator.endForGood()
+    this.endForGood()
     this.ensureQuit(0)
   }
 

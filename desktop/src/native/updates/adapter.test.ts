@@ -103,7 +103,7 @@ test('on Windows, an announced update is downloaded, run, and deleted by the ver
   chmodSync(installer, 0o700)
   await question.answer('Restart Now')
   await expect.poll(() => readFileSync(report, 'utf8')).toBe('/S --updated --force-run []\n')
-  await expect.poll(() => app.main('return calls')).toEqual(['host quit 0'])
+  await expect.poll(() => app.main('return calls')).toEqual(['end for good', 'host quit 0'])
 
   await app.main('await release(); await mount()')
   await expect.poll(app.files).toEqual(['state.json'])
