@@ -124,6 +124,14 @@ test('Quit, however often chosen, ends a blocked Host and then the application',
   expect(machine.host()).toBeUndefined()
 })
 
+test('a launch after Quit starts the application again, although a blocked Host holds up the quit', async (context) => {
+  const { machine, shell } = await withBlockedHost(context)
+  await shell.tray('Quit')
+  await shell.evalMain(`electron.app.emit('second-instance', {}, process.argv)`)
+  expect(await shell.exited).toMatchObject({ code: 0 })
+  await machine.healthy(shell)
+})
+
 test('a Host that passes the quit on too late still gets its orderly stop', async (context) => {
   const { machine, shell } = await withBlockedHost(context)
   await shell.tray('Quit')

@@ -374,6 +374,11 @@ export class NativeDesktopRuntime implements DesktopRuntime {
     await this.#switchUser(session)
   }
 
+  /** From the user's request on, which may take a while to come back from the Host. */
+  get quitting(): boolean {
+    return this.#quitting
+  }
+
   prepareToQuit(): void {
     this.#quitting = true
     this.#generation?.stopRendererRecovery()
@@ -395,7 +400,6 @@ export class NativeDesktopRuntime implements DesktopRuntime {
     const spec = this.#spec
     if (!spec) return undefined
     return () => {
-      this.#quitting = true
       this.#options.endForGood()
       return this.#quit(spec, 0)
     }
@@ -403,6 +407,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
 
   /** The request travels through the Host. The user must be able to quit when that is dead or blocked. */
   async #quit(spec: DesktopShellSpec, code: number): Promise<void> {
+    this.#quitting = true
     try {
       await spec.requestQuit(code)
     } catch (cause) {

@@ -136,14 +136,14 @@ function installApplicationHandlers(
   recovery: RecoveryDesk,
   exit: StartExit,
 ): () => void {
+  const ending = () => exit.shuttingDown || runtime.quitting
   const activated = () => void recovery.showPreHostSurface()
   // How macOS passes on a launch.
-  const reopened = () =>
-    exit.shuttingDown ? exit.launchAfterwards(desktopDefaultRelaunchArguments()) : activated()
+  const reopened = () => (ending() ? exit.launchAfterwards(desktopDefaultRelaunchArguments()) : activated())
   const launchedAgain = (_event: unknown, argv: string[]) => {
     if (isDesktopInstallerQuitRequest(argv, process.platform)) exit.quitForGood()
     else if (isDesktopBackgroundScriptRequest(argv, outputPath('main.js'))) return
-    else if (exit.shuttingDown) exit.launchAfterwards(argv.slice(1))
+    else if (ending()) exit.launchAfterwards(argv.slice(1))
     else if (!recovery.showPreHostSurface()) runtime.show()
   }
   app.on('activate', reopened).on('second-instance', launchedAgain)
