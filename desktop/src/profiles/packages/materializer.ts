@@ -55,8 +55,13 @@ export async function materializeProfile(
   const { appExecutable, profileDir: cwd, signal, spawn } = options
   const limits = runLimits(options)
   validate(options, limits)
-  // Otherwise pnpm mends nothing that was done to the packages since its last run.
-  const update = ['--config.optimisticRepeatInstall=false', '--no-frozen-lockfile']
+  const update = [
+    // Otherwise pnpm mends nothing that was done to the packages since its last run.
+    '--config.optimisticRepeatInstall=false',
+    // A start has no window yet, and without a network pnpm would try again for over a minute.
+    '--config.fetchRetryMintimeout=1000',
+    '--no-frozen-lockfile',
+  ]
   const mode = options.updateLockfile ? update : ['--frozen-lockfile']
   const args = pnpmArguments(options, ['install', ...mode])
   const env = packageManagerEnvironment(options, process.env)
