@@ -3,9 +3,10 @@
 // since most of their callers run before the first window or as the process exits.
 import * as fs from 'node:fs'
 import * as promises from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { errorCode } from '../contracts/errors.ts'
-import { isOneOf } from '../contracts/records.ts'
+import { isOneOf, isRecord } from '../contracts/records.ts'
 
 const PASSING_REFUSALS = ['EBUSY', 'EMFILE', 'ENFILE', 'EPERM']
 
@@ -14,11 +15,12 @@ const LONGEST_WAIT_MS = 100
 
 /**
  * Missing rights look the same on Windows, and a folder without them refuses many files in a row. So once a
- * refusal has lasted, others are believed sooner for a while.
+ * refusal has lasted, others in that folder are believed sooner for a while, and after two folders all are. One
+ * alone may be a log that a backup holds, which must not cost the start its patience with other files.
  */
 const SHORT_PATIENCE_MS = 200
 const WARY_MS = 60_000
-let waryUntil = 0
+const waryUntil = new Map<string, number>()
 
 export function renameSync(from: string, to: string): void {
   retryWhileRefused(() => fs.renameSync(from, to))
@@ -56,15 +58,15 @@ export function retryWhileRefused<Result>(
   refusals: readonly string[] = PASSING_REFUSALS,
   wait: (ms: number) => void = block,
 ): Result {
-  for (const ms of waits()) {
+  for (let ms = 10, waited = 0; ; ms = Math.min(ms + 10, LONGEST_WAIT_MS)) {
     try {
       return operation()
     } catch (cause) {
-      if (!isOneOf(refusals, errorCode(cause))) throw cause
+      if (!isOneOf(refusals, errorCode(cause)) || hasLasted(cause, waited)) throw cause
     }
     wait(ms)
+    waited += ms
   }
-  return operation()
 }
 
 /** The same without blocking, for whoever can wait longer. */
@@ -73,25 +75,24 @@ export async function retryInBackground<Result>(
   patienceMs?: number,
   signal?: AbortSignal,
 ): Promise<Result> {
-  for (const ms of waits(patienceMs)) {
+  for (let ms = 10, waited = 0; ; ms = Math.min(ms + 10, LONGEST_WAIT_MS)) {
     try {
       return await operation()
     } catch (cause) {
-      if (!isOneOf(PASSING_REFUSALS, errorCode(cause))) throw cause
+      if (!isOneOf(PASSING_REFUSALS, errorCode(cause)) || hasLasted(cause, waited, patienceMs)) throw cause
     }
     await pause(ms, undefined, { signal })
-  }
-  return operation()
-}
-
-function* waits(patienceMs?: number): Generator<number> {
-  const isWary = performance.now() < waryUntil
-  const longest = patienceMs ?? (isWary ? SHORT_PATIENCE_MS : PATIENCE_MS)
-  for (let ms = 10, waited = 0; waited < longest; ms = Math.min(ms + 10, LONGEST_WAIT_MS)) {
-    yield ms
     waited += ms
   }
-  if (!isWary) waryUntil = performance.now() + WARY_MS
+}
+
+function hasLasted(refusal: unknown, waited: number, patienceMs?: number): boolean {
+  const folder = isRecord(refusal) ? dirname(String(refusal.path)) : ''
+  const lasting = [...waryUntil].filter(([, until]) => performance.now() < until)
+  const isWary = lasting.length > 1 || lasting.some(([name]) => name === folder)
+  if (waited < (patienceMs ?? (isWary ? SHORT_PATIENCE_MS : PATIENCE_MS))) return false
+  if (!isWary) waryUntil.set(folder, performance.now() + WARY_MS)
+  return true
 }
 
 function block(ms: number): void {
