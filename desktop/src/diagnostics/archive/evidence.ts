@@ -56,11 +56,11 @@ function dumpsBelow(folder: string, prefix: string): FoundFile[] {
   })
 }
 
-/** A file that is reached from the root through real folders only. What lies above the root may be linked. */
+/** A file that is reached from the root through real folders only. The root itself may have been moved and linked. */
 function findInside(root: string, path: string | undefined, name: string): FoundFile | undefined {
   if (!path) return undefined
   const steps = stepsBelow(root, path)
   if (!steps) return undefined
-  const folders = steps.map((_, depth) => join(root, ...steps.slice(0, depth)))
+  const folders = steps.slice(1).map((_, depth) => join(root, ...steps.slice(0, depth + 1)))
   return folders.every((folder) => tryExamine(folder)?.isDirectory()) ? findFile(path, name) : undefined
 }

@@ -90,11 +90,11 @@ test('leaves out whole what does not fit the budget, and goes on to smaller file
   })
 })
 
-test('skips evidence behind a link inside the data folder, but not behind one above it', async (context) => {
+test('skips evidence behind a link inside the data folder, but not behind one to that folder', async (context) => {
   const parent = temporaryFolder({ 'real/data/crash-evidence/active-run.json': '{}' })
   symlinkSync(temporaryFolder({ 'startup.jsonl': 'private' }), join(parent, 'real/data/lifecycle-events'))
-  symlinkSync(join(parent, 'real'), join(parent, 'link'))
-  const { names } = await exported(context, join(parent, 'link/data'))
+  symlinkSync(join(parent, 'real/data'), join(parent, 'link'))
+  const { names } = await exported(context, join(parent, 'link'))
   expect(names).toEqual(['crash-evidence/active-run.json', 'system-info.txt'])
 })
 
