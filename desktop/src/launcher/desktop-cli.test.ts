@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { buildArchivedInstallation } from '../../testing/archived-installation.ts'
 import { temporaryFolder } from '../../testing/files.ts'
 import { installPackage, writeProfile } from '../../testing/profiles.ts'
+import { PACKAGED_PNPM_ONLY } from '../profiles/packages/policy.ts'
 import { runDesktopTovuCli, selectedDesktopCliProfile } from './desktop-cli.ts'
 
 const install = await buildArchivedInstallation({ 'desktop-cli': 'launcher/desktop-cli.ts' })
@@ -50,7 +51,8 @@ test.each([
     return { runCli: async () => {} }
   }
   await runDesktopTovuCli(environment, load, argv)
-  expect(seen).toEqual([{ Path: 'kept' }, `app script ${expected}`])
+  const packages = given.startsWith('plugin') ? PACKAGED_PNPM_ONLY : {}
+  expect(seen).toEqual([{ Path: 'kept', ...packages }, `app script ${expected}`])
   expect(selectedDesktopCliProfile(argv.slice(2))).toBe(profile)
 })
 
