@@ -6,7 +6,7 @@ export interface Observable<Value> {
   subscribe(listener: () => void): () => void
 }
 
-/** Listeners run in the order in which they were added, before `set` returns. */
+/** Listeners run in the order in which they were added, before `set` returns. One that fails stops nobody. */
 export function createStore<Value>(initial: Value) {
   let current = initial
   const listeners = new Set<() => void>()
@@ -18,7 +18,13 @@ export function createStore<Value>(initial: Value) {
     },
     set(value: Value): void {
       current = value
-      for (const listener of [...listeners]) listener()
+      for (const listener of [...listeners]) {
+        try {
+          listener()
+        } catch (cause) {
+          reportError(cause)
+        }
+      }
     },
   }
 }

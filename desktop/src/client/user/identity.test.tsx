@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { act } from 'react'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { renderer } from '../../../testing/render.ts'
 import { createStore } from '../page/store.ts'
 import { RAIL_SERVICE } from '../rail/store.ts'
@@ -44,6 +44,22 @@ test.each([
   RAIL_SERVICE.setActiveEntry('market')
   report({ state: 'authenticated', user: ada })
   expect(RAIL_SERVICE.getActiveEntry()).toBe(active)
+})
+
+test('a sign-out reaches everybody, though a listener before them fails', () => {
+  const { report } = register('authenticated', ada)
+  const [heard, failed] = [vi.fn(), vi.fn((event: ErrorEvent) => event.preventDefault())]
+  window.addEventListener('error', failed)
+  onTestFinished(() => window.removeEventListener('error', failed))
+  const failure = new Error('no name to read')
+  const unsubscribe = USER_SERVICE.subscribe(() => {
+    throw failure
+  })
+  onTestFinished(unsubscribe)
+  onTestFinished(USER_SERVICE.subscribe(() => heard(USER_SERVICE.getUser())))
+  report({ state: 'anonymous', user: null })
+  expect(heard.mock.calls).toEqual([[null]])
+  expect(failed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ error: failure }))
 })
 
 test('the gate stands until somebody is signed in', async () => {
