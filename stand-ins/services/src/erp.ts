@@ -34,6 +34,8 @@ export interface ErpOptions {
   readonly port?: number
   /** Signs the tokens. A run with the key of an earlier one accepts that run's tokens. */
   readonly tokenKey?: string
+  /** Refuses larger requests with 413, like the web server before a real ERP. */
+  readonly maxBodyBytes?: number
 }
 
 export interface Erp extends LocalService {
@@ -56,7 +58,7 @@ export const ERP_PATHS = {
 } as const
 
 export async function startErp(options: ErpOptions = {}): Promise<Erp> {
-  const { gateway, port, tokenKey = randomBytes(32) } = options
+  const { gateway, port, tokenKey = randomBytes(32), maxBodyBytes = Number.POSITIVE_INFINITY } = options
   const password = randomBytes(6).toString('hex')
   const auditEvents: AuditEvent[] = []
 
@@ -79,7 +81,8 @@ export async function startErp(options: ErpOptions = {}): Promise<Erp> {
     return { json: { accepted: records.length } }
   }
 
-  function answer({ method, path, headers, json }: ReceivedRequest): Answer | undefined {
+  function answer({ method, path, headers, body, json }: ReceivedRequest): Answer | undefined {
+    if (body.length > maxBodyBytes) return { status: 413 }
     if (method === 'POST' && path === ERP_PATHS.login) return signIn(Credentials(json))
     const userName = ACCOUNTS.map((account) => account.userName).find(
       (name) => headers.authorization === `Bearer ${issueToken(name)}`,

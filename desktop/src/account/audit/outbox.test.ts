@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import type { ErpOptions } from 'stand-in-services/erp'
 import { expect, test, vi } from 'vitest'
 import { testErp } from '../../../testing/erp.ts'
 import { permissions, temporaryFolder } from '../../../testing/files.ts'
@@ -10,10 +11,10 @@ const DAY_MS = 86_400_000
 const range = (length: number) => Array.from({ length }, (_, index) => index)
 const recordAt = (time: number) => ({ channel: 'ledger', time, attributes: {} })
 
-async function auditIn(files: Record<string, string> = {}) {
+async function auditIn(files: Record<string, string> = {}, options?: ErpOptions) {
   const homeDir = temporaryFolder(files)
   const folder = join(homeDir, SPOOL_DIR_NAME)
-  const erp = await testErp()
+  const erp = await testErp(options)
   const tokens = vi.fn(() => [erp.issueToken('alice')])
   const warn = vi.fn()
   const names = () => readdirSync(folder).sort()
@@ -103,6 +104,61 @@ test('goes on with a fresh token after a 401, and logs a refusal once until an u
 
   await outbox.close()
   expect(audit.received()).toEqual(range(4))
+})
+
+test('what is too large for the ERP goes in halves, and nothing goes twice', async () => {
+  // Room for six records.
+  const audit = await auditIn({}, { maxBodyBytes: 300 })
+  const failAfter = (count: number, fault: Parameters<typeof audit.erp.fail>[0]) => {
+    audit.erp.recover()
+    audit.tokens.mockImplementation(() => {
+      if (audit.received().length === count) audit.erp.fail(fault)
+      return [audit.erp.issueToken('alice')]
+    })
+  }
+  const outbox = audit.start(4)
+  outbox.add({ ...recordAt(-1), attributes: { text: 'private '.repeat(40) } })
+  await audit.add(outbox, 5).flush()
+  expect(audit.received()).toEqual(range(9))
+  expect(audit.warn.mock.calls).toEqual([['discarded a record that is too large for the ERP']])
+
+  failAfter(14, { status: 500 })
+  await audit.add(outbox, 20).flush()
+  expect([audit.received(), audit.spooledCounts()]).toEqual([range(14), [15]])
+
+  // The process ends while another part of that file is on its way.
+  failAfter(18, 'hang')
+  void outbox.flush()
+  await vi.waitUntil(() => audit.spooledCounts()[0] === 11, 10_000)
+
+  failAfter(34, 'hang')
+  const next = audit.start(20)
+  void next.flush()
+  await vi.waitUntil(() => audit.received().length === 34, 10_000)
+  next.prepareForStop()
+  await vi.waitUntil(() => audit.spooledCounts()[0] === 15, 10_000)
+
+  audit.erp.recover()
+  audit.tokens.mockReset()
+  await audit.start(1).flush()
+  expect([audit.received(), audit.names()]).toEqual([range(50), []])
+})
+
+test.each([
+  ['\uFEFF\r\n<!-- Hotel --> <!-- > -->\n<HTML><body>Welcome', true],
+  ['<?xml version="1.0"?>\n<!DOCTYPE html PUBLIC "-//W3C//DTD XHTML 1.0 Strict//EN">', true],
+  [`<script>top.location.href = 'http://1.1.1.3/portal'</script>`, true],
+  ['', false],
+  ['{"message":"<html>"}', false],
+  ['<accepted/>', false],
+])('with status 200, %j is a web page in place of the answer: %s', async (body, isPage) => {
+  const audit = await auditIn()
+  const outbox = audit.start(1)
+  audit.erp.fail({ body }, { times: 1 })
+  await outbox.flush()
+  expect(audit.warn).toHaveBeenCalledTimes(isPage ? 1 : 0)
+  await outbox.flush()
+  expect(audit.received()).toEqual(isPage ? [0] : [])
 })
 
 test("a stop takes no token that is new by then, since it may be the next user's", async () => {

@@ -1,7 +1,10 @@
-// Gets audit records to the ERP in order. A record leaves the queue only once the ERP or the spool has it.
+// Gets audit records to the ERP in order. A record leaves the queue only once the ERP or the spool has it, or the ERP
+// finds it too large by itself.
+import { attempt } from '../../contracts/attempt.ts'
 import { shareInFlight } from '../../contracts/single-run.ts'
 import { callErp, withoutTrailingSlashes } from '../erp-request.ts'
 import { AuditSpool, type QueuedRecord } from './spool.ts'
+import { isWebPage } from './web-page.ts'
 
 export const MAX_BATCH = 200
 export const MAX_QUEUED = 2000
@@ -19,11 +22,15 @@ export interface AuditOutboxOptions {
   warn(message: string): void
 }
 
-/** The front of the queue, while it is on its way to the ERP. */
+/** A file of the spool or the front of the queue, while it is on its way to the ERP. */
 interface Upload {
-  readonly batch: readonly QueuedRecord[]
+  /** What the ERP has not accepted yet. */
+  batch: readonly QueuedRecord[]
+  /** The file that holds the batch. Without one, the queue does. */
   spooledAs?: string
 }
+
+type Answer = 'accepted' | 'too-large' | 'refused'
 
 export class AuditOutbox {
   readonly #options: AuditOutboxOptions
@@ -82,8 +89,7 @@ export class AuditOutbox {
     if (!this.#options.apiBaseUrl || this.#tokens().length === 0) return
     const wasStopping = this.#stopping
     for await (const { name, batch } of this.#spool.batches()) {
-      if (!(await this.#deliver(batch))) return
-      await this.#spool.remove(name)
+      if (!(await this.#deliver({ batch, spooledAs: name }))) return
     }
     // A stop puts older records in the spool, which the queue must not overtake.
     while (this.#queue.length > 0 && this.#stopping === wasStopping) {
@@ -94,13 +100,35 @@ export class AuditOutbox {
   async #sendFront(): Promise<boolean> {
     const upload: Upload = { batch: this.#queue.slice(0, MAX_BATCH) }
     this.#upload = upload
-    const accepted = await this.#deliver(upload.batch)
+    const accepted = await this.#deliver(upload)
     this.#upload = undefined
-    if (upload.spooledAs) {
-      if (accepted) await this.#spool.remove(upload.spooledAs)
-    } else if (accepted) this.#queue.splice(0, upload.batch.length)
-    else this.#spoolFront(upload.batch.length, (batch) => this.#spool.write(batch))
+    if (!accepted && !upload.spooledAs)
+      this.#spoolFront(upload.batch.length, (batch) => this.#spool.write(batch))
     return accepted
+  }
+
+  /** Sends so many records of the upload, in halves if the ERP finds them too large. False once one is refused. */
+  async #deliver(upload: Upload, count = upload.batch.length): Promise<boolean> {
+    const answer = await this.#offer(upload.batch.slice(0, count))
+    if (answer === 'refused') return false
+    if (answer === 'too-large' && count > 1) {
+      const half = Math.ceil(count / 2)
+      return (await this.#deliver(upload, half)) && this.#deliver(upload, count - half)
+    }
+    if (answer === 'too-large') this.#options.warn('discarded a record that is too large for the ERP')
+    await this.#forget(upload, count)
+    return true
+  }
+
+  /** At once, so that nothing is sent twice if the rest is refused or the process ends. */
+  async #forget(upload: Upload, count: number): Promise<void> {
+    const { spooledAs } = upload
+    const rest = upload.batch.slice(count)
+    upload.batch = rest
+    if (!spooledAs) this.#queue.splice(0, count)
+    else if (rest.length === 0) await this.#spool.remove(spooledAs)
+    // A full disk refuses this, and still lets the file be removed when the rest has been sent.
+    else attempt(() => this.#spool.replace(spooledAs, rest))
   }
 
   #tokens(): readonly string[] {
@@ -112,17 +140,18 @@ export class AuditOutbox {
   }
 
   /** Never fails. Only a token that is turned down lets the next one have a try. */
-  async #deliver(batch: readonly QueuedRecord[]): Promise<boolean> {
-    let refusal: number | undefined
+  async #offer(batch: readonly QueuedRecord[]): Promise<Answer> {
+    let refusal: string | undefined
     try {
       for (const token of this.#tokens()) {
-        const { ok, status } = await this.#post(batch, token)
-        if (ok) {
+        const { ok, status, isPage } = await this.#post(batch, token)
+        if (ok && !isPage) {
           this.#acceptedToken = token
           this.#refusalLogged = false
-          return true
+          return 'accepted'
         }
-        refusal = status
+        if (status === 413) return 'too-large'
+        refusal = isPage ? 'a web page came instead of an answer' : `HTTP ${status}`
         if (status !== 401) break
       }
     } catch (cause) {
@@ -130,12 +159,12 @@ export class AuditOutbox {
     }
     if (refusal && !this.#refusalLogged) {
       this.#refusalLogged = true
-      this.#options.warn(`upload refused: HTTP ${refusal}`)
+      this.#options.warn(`upload refused: ${refusal}`)
     }
-    return false
+    return 'refused'
   }
 
-  #post(batch: readonly QueuedRecord[], token: string): Promise<Pick<Response, 'ok' | 'status'>> {
+  #post(batch: readonly QueuedRecord[], token: string) {
     return callErp(
       `${withoutTrailingSlashes(this.#options.apiBaseUrl)}/audit/agent/v1/events`,
       {
@@ -149,13 +178,16 @@ export class AuditOutbox {
         timeoutMs: UPLOAD_TIMEOUT_MS,
         signal: this.#uploads.signal,
       },
-      ({ ok, status }) => ({ ok, status }),
+      async (response) => {
+        const { ok, status } = response
+        return { ok, status, isPage: ok && (await isWebPage(response)) }
+      },
     )
   }
 
   #spoolQueue(): void {
     const upload = this.#upload
-    if (upload && !upload.spooledAs) {
+    if (upload && upload.batch.length > 0 && !upload.spooledAs) {
       // In a file of its own, which goes again should the ERP still accept it.
       this.#spoolFront(upload.batch.length, (batch) => {
         upload.spooledAs = this.#spool.write(batch)

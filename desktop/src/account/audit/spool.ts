@@ -38,7 +38,7 @@ export class AuditSpool {
     // Names decide the order of sending, so two files of one millisecond must not share a stamp.
     this.#lastStamp = Math.max(Date.now(), this.#lastStamp + 1)
     const name = `${this.#lastStamp}-${randomInt(36 ** 6).toString(36)}.json`
-    replaceFile(join(this.#folder, name), JSON.stringify(batch))
+    this.replace(name, batch)
     this.#writtenSincePrune.add(name)
     this.#growing = undefined
     return name
@@ -52,7 +52,7 @@ export class AuditSpool {
       return
     }
     const batch = [...last.batch, ...records]
-    replaceFile(join(this.#folder, last.name), JSON.stringify(batch))
+    this.replace(last.name, batch)
     this.#growing = { name: last.name, batch }
   }
 
@@ -64,6 +64,10 @@ export class AuditSpool {
       const batch = await readBatch(join(this.#folder, name)).catch(() => undefined)
       if (batch) yield { name, batch }
     }
+  }
+
+  replace(name: string, batch: readonly QueuedRecord[]): void {
+    replaceFile(join(this.#folder, name), JSON.stringify(batch))
   }
 
   remove(name: string): Promise<void> {
