@@ -25,6 +25,7 @@ export function recordingRuntime(platform: DesktopPlatform = 'linux') {
       confirmDownload: vi.fn<DesktopUpdateAdapter['confirmDownload']>(async () => false),
       showManualCheckResult: vi.fn<DesktopUpdateAdapter['showManualCheckResult']>(async () => {}),
       downloadAndOpen: vi.fn<DesktopUpdateAdapter['downloadAndOpen']>(async () => {}),
+      revealDialogs: vi.fn(),
       notify: vi.fn<DesktopUpdateAdapter['notify']>(),
     },
     schedule: vi.fn((spec: DesktopShellSpec) => {

@@ -128,6 +128,8 @@ export interface DesktopUpdateAdapter {
     channel?: DesktopReleaseChannel,
     sha256?: InstallerDigests,
   ): Promise<void>
+  /** Brings the dialogs that are open to the front. */
+  revealDialogs(): void
   notify(notification: DesktopNotification): void
 }
 

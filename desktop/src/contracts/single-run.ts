@@ -19,12 +19,14 @@ export function onceAsync<T>(operation: () => Promise<T>): () => Promise<T> {
   }
 }
 
-/** Calls made while the operation is running share that run; the next call after it starts a new one. */
+/** Calls made while the operation is running share that run, after `onJoin`; the next call starts a new one. */
 export function shareInFlight<Args extends unknown[], T>(
   operation: (...args: Args) => Promise<T>,
+  onJoin?: () => void,
 ): (...args: Args) => Promise<T> {
   let running: Promise<T> | undefined
   return (...args) => {
+    if (running) onJoin?.()
     running ??= operation(...args).finally(() => {
       running = undefined
     })

@@ -113,10 +113,11 @@ test('restart requests share one modal confirmation, whose default is Cancel', a
   const { shell, main, dialog } = await startNativeShell(context)
   await main('await mount(); globalThis.asked = runtime.requestRestart()')
   const first = await dialog()
-  expect(first.window).toMatchObject({
-    title: 'Restart Calvex智能体',
-    parent: (await shell.window('marker=1')).id,
-  })
+  const { id } = await shell.window('marker=1')
+  expect(first.window).toMatchObject({ title: 'Restart Calvex智能体', parent: id })
+  await shell.focus()
+  await main('runtime.requestRestart()')
+  expect((await shell.window('desktop-dialog')).focused).toBe(true)
   await first.press('Enter')
 
   await main(`await asked; runtime.setLocalePreference('zh')
@@ -245,6 +246,8 @@ test('on macOS the resident window is borrowed and given back, and the menu bar 
   await main('resident.close(); runtime.requestRestart()')
   const sheet = await dialog()
   expect(await main('return resident.isVisible()')).toBe(true)
+  await main('resident.minimize(); runtime.requestRestart()')
+  expect(await main('return resident.isMinimized()')).toBe(false)
   await sheet.answer('取消')
   await expect(main('runtime.runMenuAction("constructor")')).rejects.toThrow(
     'unsupported application menu action "constructor"',

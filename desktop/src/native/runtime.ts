@@ -22,6 +22,7 @@ import { shareInFlight } from '../contracts/single-run.ts'
 import type { DesktopInstallationId } from '../contracts/updates.ts'
 import type { WindowsVolumeQuery } from '../diagnostics/volumes/query.ts'
 import { showDesktopMessageBox } from '../local-windows/dialog/dialog-window.ts'
+import { revealOpenDialogs } from '../local-windows/dialog/size-and-reveal.ts'
 import { openPath } from '../local-windows/open-path.ts'
 import { revealApplication } from '../local-windows/reveal.ts'
 import { ProfileCreateWindow } from '../profiles/windows/create-window.ts'
@@ -122,6 +123,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
       currentVersion: PRODUCT_VERSION,
       installationId: options.installationId,
       show: () => this.show(),
+      revealDialogs: () => this.#revealDialogs(),
       invokeUpdateCheck: () => this.#trayItems.invokeUpdateCheck(),
       showSaveDialog: (chooser) => {
         const parent = this.#generation?.dialogParent()
@@ -169,6 +171,13 @@ export class NativeDesktopRuntime implements DesktopRuntime {
     if (this.#generation) this.#generation.show()
     // It holds the sign-in or the transition page, or has nothing to show yet.
     else if (resident && !resident.isDestroyed() && resident.webContents.getURL()) revealApplication(resident)
+  }
+
+  /** For a command that is given again while its dialog is open, perhaps behind other windows. */
+  #revealDialogs(): void {
+    // There a modal dialog is a sheet, the system's own chooser too, and out of sight when its window is.
+    if (this.platform === 'darwin') this.show()
+    revealOpenDialogs()
   }
 
   notifyAttention(notification: DesktopNotification): void {
@@ -299,7 +308,10 @@ export class NativeDesktopRuntime implements DesktopRuntime {
     launchTerminal(this.#surface, this.#terminal)
   }
 
-  readonly exportDiagnostics = shareInFlight(() => performDiagnosticExport(this.#surface, PRODUCT_VERSION))
+  readonly exportDiagnostics = shareInFlight(
+    () => performDiagnosticExport(this.#surface, PRODUCT_VERSION),
+    () => this.#revealDialogs(),
+  )
 
   pickDirectory(): Promise<string | null> {
     return this.#workspaces.pickDirectory()
@@ -390,11 +402,14 @@ export class NativeDesktopRuntime implements DesktopRuntime {
   }
 
   /** One confirmation at a time, whatever the kinds; the first request's kind wins. */
-  readonly #confirmAndRestart = shareInFlight(async (kind: DesktopRestartKind) => {
-    if (await askToConfirm(this.#surface, 'question', desktopRestartConfirmationCopy(this.#locale, kind))) {
-      await this.#options.restart(kind === 'normal' ? undefined : kind)
-    }
-  })
+  readonly #confirmAndRestart = shareInFlight(
+    async (kind: DesktopRestartKind) => {
+      if (await askToConfirm(this.#surface, 'question', desktopRestartConfirmationCopy(this.#locale, kind))) {
+        await this.#options.restart(kind === 'normal' ? undefined : kind)
+      }
+    },
+    () => this.#revealDialogs(),
+  )
 
   #shellExit(): (() => Promise<void>) | undefined {
     const spec = this.#spec

@@ -30,6 +30,7 @@ export class WindowsRuntimeSubstitute extends ScheduledShell implements Partial<
       confirmDownload: async () => false,
       showManualCheckResult: resolveAtOnce,
       downloadAndOpen: resolveAtOnce,
+      revealDialogs: doNothing,
       notify: doNothing,
     }
   }

@@ -146,6 +146,7 @@ function updateAdapter(call: HostEnd['call'], facts: RuntimeSnapshot['updates'])
         ...WAITS_FOR_USER,
         signal,
       }),
+    revealDialogs: () => void call('update:revealDialogs', []),
     notify: (notification) => void call('update:notify', [notification]),
   }
 }

@@ -108,6 +108,7 @@ function serveUpdates({ handle }: Channel, updates: DesktopUpdateAdapter): void 
   handle('update:downloadAndOpen', ([version, channel, sha256], signal) =>
     updates.downloadAndOpen(version, signal, channel ?? undefined, sha256 ?? undefined),
   )
+  handle('update:revealDialogs', () => updates.revealDialogs())
   handle('update:notify', ([notification]) => updates.notify(notification))
 }
 

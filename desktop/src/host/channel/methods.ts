@@ -97,6 +97,7 @@ export interface MainProcessMethods {
     channel: DesktopReleaseChannel | null,
     sha256: InstallerDigests | null,
   ): void
+  'update:revealDialogs'(): void
   'update:notify'(notification: DesktopNotification): void
 }
 

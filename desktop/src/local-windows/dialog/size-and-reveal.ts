@@ -7,6 +7,13 @@ import { desktopDialogPreferredHeight, desktopDialogSize } from './dialog-state.
 /** How long a painted page may keep the user waiting for its size. */
 const REVEAL_FALLBACK_MS = 250
 
+/** The open dialogs that the user has seen, the last one on top. */
+const revealed = new Set<BrowserWindow>()
+
+export function revealOpenDialogs(): void {
+  for (const window of revealed) revealApplication(window)
+}
+
 /**
  * Keeps the window as high as its page, and reveals it once it is painted at that height, so that it does
  * not jump. The window's events come in any order. Call the result when the page has loaded.
@@ -14,15 +21,14 @@ const REVEAL_FALLBACK_MS = 250
 export function sizeAndReveal(window: BrowserWindow, presentation: DesktopDialogPresentation): () => void {
   let loaded = false
   let painted = false
-  let revealed = false
   let target: number | undefined
   let applied: number | undefined
   let fallback: NodeJS.Timeout | undefined
 
   function reveal(): void {
     clearTimeout(fallback)
-    if (revealed || window.isDestroyed()) return
-    revealed = true
+    if (revealed.has(window) || window.isDestroyed()) return
+    revealed.add(window)
     revealApplication(window)
   }
 
@@ -47,7 +53,10 @@ export function sizeAndReveal(window: BrowserWindow, presentation: DesktopDialog
     painted = true
     advance()
   })
-  window.once('closed', () => clearTimeout(fallback))
+  window.once('closed', () => {
+    clearTimeout(fallback)
+    revealed.delete(window)
+  })
   return () => {
     loaded = true
     advance()

@@ -37,6 +37,13 @@ async function start(context: TestContext, platform: DesktopPlatform, env?: Node
     return app.dialog()
   }
   const answer = async (title: string, button: string) => (await dialog(title)).answer(button)
+  /** A click into the main window covers the dialog, and the same command must bring it back. */
+  async function coverAndChoose(label: string) {
+    const { window } = await app.dialog()
+    await shell.focus(await shell.window('marker=1'))
+    await choose(label)
+    await shell.until(({ windows }) => windows.some(({ id, focused }) => id === window.id && focused))
+  }
   /** Joins the flow that is open, and so waits for its end. */
   async function acceptUpdate() {
     await choose(AVAILABLE)
@@ -64,6 +71,7 @@ async function start(context: TestContext, platform: DesktopPlatform, env?: Node
     choose,
     dialog,
     answer,
+    coverAndChoose,
     acceptUpdate,
     announce,
     openDialogs,
@@ -183,12 +191,13 @@ test('a forged, truncated or cancelled download leaves no file and no window', a
   await expect.poll(async () => [app.files(), await app.openDialogs()]).toEqual([['state.json'], []])
 })
 
-test('the result panel checks again in place, and gives way to the confirmation when there is an update', async (context) => {
+test('the result panel checks again in place and gives way to an update, whose dialogs come forward when asked for again', async (context) => {
   const app = await start(context, 'win32')
   app.storage.fail({ status: 503 }, { times: 1 })
   await app.main('startUpdates()')
   await app.choose('Check for Updates…')
   const panel = await app.dialog('Unable to Check')
+  await app.coverAndChoose('Check for Updates…')
   await panel.page.getByRole('button', { name: 'Check Again' }).click()
   await panel.page.getByText(`Installed version: ${version}`).waitFor()
 
@@ -196,7 +205,10 @@ test('the result panel checks again in place, and gives way to the confirmation 
   await panel.answer('Check Again')
   const confirmation = await app.dialog('Update Available')
   await confirmation.page.getByText('999.0.0 is available').waitFor()
-  await confirmation.answer('Cancel')
+  await app.coverAndChoose('Calvex Agent 999.0.0 Available')
+  app.storage.fail('hang', { path: '/releases/desktop/999.0.0' })
+  await confirmation.answer('Update')
+  await app.coverAndChoose('Downloading Calvex Agent 999.0.0…')
 })
 
 test('where nothing can be downloaded, an update costs one request and shows one panel', async (context) => {

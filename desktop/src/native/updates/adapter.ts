@@ -22,6 +22,7 @@ export interface UpdateRuntime extends HandoffRuntime, ResultPanelRuntime {
   readonly currentVersion: string
   readonly installationId: DesktopInstallationId | undefined
   show(): void
+  revealDialogs(): void
 }
 
 export function createUpdateAdapter(runtime: UpdateRuntime): DesktopUpdateAdapter {
@@ -44,6 +45,7 @@ export function createUpdateAdapter(runtime: UpdateRuntime): DesktopUpdateAdapte
     showManualCheckResult: (result) => showManualUpdateCheckResult(runtime, adapter, result ?? undefined),
     downloadAndOpen: (version, signal, channel = 'stable', sha256) =>
       downloadAndOpenUpdate(runtime, { version, channel, sha256, signal }),
+    revealDialogs: runtime.revealDialogs,
     notify: (notification) => showSystemNotification(notification, runtime.show),
   }
   return adapter

@@ -149,8 +149,11 @@ class DesktopUpdateLifecycleOwner implements DesktopUpdateLifecycle {
 
   // With the user
 
-  /** Whoever asks while a flow is open joins it, so there is never a second panel or a second download. */
-  readonly #interact = shareInFlight((flow: () => Promise<void>) => flow().catch(() => {}))
+  /** Whoever asks while a flow is open joins it and sees it again, so there is never a second panel or download. */
+  readonly #interact = shareInFlight(
+    (flow: () => Promise<void>) => flow().catch(() => {}),
+    () => this.#adapter.revealDialogs(),
+  )
 
   async #checkManually(): Promise<void> {
     const result = this.#availableVersion ? undefined : await this.#startCheck(this.#ownChannel)
