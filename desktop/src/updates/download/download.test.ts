@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { diskImage, windowsInstaller } from 'stand-in-services/installers'
 import type { Fault } from 'stand-in-services/local-service'
-import { expect, test, vi } from 'vitest'
+import { Agent } from 'undici'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { permissions, temporaryFolder } from '../../../testing/files.ts'
+import { serve } from '../../../testing/http.ts'
 import { useReleaseStorage } from '../../../testing/release-storage.ts'
 import type { DesktopDownloadPlatform } from '../../contracts/updates.ts'
 import { checkForDesktopUpdate } from '../check/version-check.ts'
@@ -120,6 +123,37 @@ test('reports a cancellation as such, while it waits for the answer and in the m
   const begun = download({ signal: reading.signal, onProgress: () => reading.abort() })
   await expect(begun).rejects.toMatchObject({ code: 'aborted' })
   expectUntouched()
+})
+
+test('gives up on a server once it has been silent for ten minutes', async () => {
+  const { download, expectUntouched } = await setUp()
+  const { server, origin } = await serve()
+  vi.stubEnv('DESKTOP_RELEASE_BASE', origin)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const minutes = (count: number) => vi.advanceTimersByTimeAsync(count * 60_000)
+  // Like the platform's request, and unlike `fetch` by itself, this one waits for ever.
+  const patience = { dispatcher: new Agent({ headersTimeout: 0, bodyTimeout: 0 }) }
+  const request = (url: string, init: RequestInit) => fetch(url, { ...init, ...patience })
+
+  for (const parts of [0, 2]) {
+    const [onProgress, onEnd] = [vi.fn(), vi.fn()]
+    const asked = once(server, 'request')
+    const ended = download({ request, onProgress }).catch((cause) => cause)
+    ended.then(onEnd)
+    const [, answer] = await asked
+    for (let part = 0; part < parts; part++) {
+      await minutes(9)
+      const received = new Promise((resolve) => onProgress.mockImplementationOnce(resolve))
+      answer.write('part')
+      await received
+    }
+    await minutes(9)
+    expect(onEnd).not.toHaveBeenCalled()
+    await minutes(1)
+    expect(await ended).toMatchObject({ code: 'network' })
+    expectUntouched()
+  }
 })
 
 test('refuses a bad version or destination without a request', async () => {

@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import { isRunning } from '../../base/is-running.ts'
 import { removeFile, rename } from '../../base/patient-files.ts'
 import { examine } from '../../base/state-file.ts'
+import { Deadline } from '../../base/timer.ts'
 import type {
   DesktopDownloadPlatform,
   DesktopReleaseChannel,
@@ -28,6 +29,9 @@ import {
   writeInstaller,
 } from './transfer.ts'
 
+/** Generous, because a proxy that scans a whole installer sends nothing meanwhile. */
+const MAX_SILENCE_MS = 10 * 60_000
+
 const ABANDONED = /^\..+\.(?:dmg|exe)\.(\d+)\.[0-9a-f-]{36}\.partial$/i
 
 export const DESKTOP_TARGET_VERSION_HEADER = 'X-TOVU-Desktop-Target-Version'
@@ -48,6 +52,29 @@ export function desktopDownloadUrl(platform: string, version: string): string | 
 
 /** Gives the installer's path. After a failure, a file that was there is as it was, and no other is left. */
 export async function downloadDesktopUpdate(options: DownloadDesktopUpdateOptions): Promise<string> {
+  const { signal, request, onProgress } = options
+  const silence = new AbortController()
+  const deadline = new Deadline()
+  const listen = () => deadline.start(MAX_SILENCE_MS, () => silence.abort())
+  listen()
+  try {
+    return await download({
+      ...options,
+      signal: signal ? AbortSignal.any([signal, silence.signal]) : silence.signal,
+      request: (url, init) => request(url, init).finally(listen),
+      onProgress(progress) {
+        listen()
+        onProgress?.(progress)
+      },
+    })
+  } catch (cause) {
+    throw silence.signal.aborted && !signal?.aborted ? networkFailure(cause) : cause
+  } finally {
+    deadline.cancel()
+  }
+}
+
+async function download(options: DownloadDesktopUpdateOptions): Promise<string> {
   const { platform, version, channel = 'stable', signal } = options
   assertDownloadPlatform(platform)
   assertVersionOfChannel(version, channel)
@@ -106,11 +133,12 @@ async function requestInstaller(
     signal?.throwIfAborted()
     return await requestSecurely(request, url, { method: 'GET', headers, cache: 'no-store', signal })
   } catch (cause) {
-    throw (
-      asCancellation(cause, signal) ??
-      new UpdateDownloadError('network', 'The update installer could not be downloaded.', { cause })
-    )
+    throw asCancellation(cause, signal) ?? networkFailure(cause)
   }
+}
+
+function networkFailure(cause: unknown): UpdateDownloadError {
+  return new UpdateDownloadError('network', 'The update installer could not be downloaded.', { cause })
 }
 
 function assertPublishedDigest(digest: string, { platform, sha256 }: DownloadDesktopUpdateOptions): void {
