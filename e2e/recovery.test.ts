@@ -142,7 +142,7 @@ test('a factory reset from recovery mode trashes the home and starts afresh', as
   expect(notes).toEqual([expect.stringContaining('Trash')])
 })
 
-test('a start whose profile is gone fails into the Assistant, and quitting there gives status 1', async (context) => {
+test('a start whose profile is gone fails into the Assistant, where a window opens once and quitting gives status 1', async (context) => {
   const machine = new Machine(context)
   await startAndQuit(machine)
   writeFiles(machine.userData, {
@@ -151,6 +151,15 @@ test('a start whose profile is gone fails into the Assistant, and quitting there
 
   const shell = await machine.launch()
   expect((await machine.outcome(shell)).details).toMatchObject({ finalStage: 'profile-selection' })
+  await press(shell, 'recovery', 'Switch Profile')
+  for (let click = 1; click <= 2; click++) {
+    await shell.focus(await shell.window('recovery.html'))
+    await press(shell, 'recovery', 'New Profile')
+    await shell.until(({ windows }) =>
+      windows.some(({ title, focused }) => focused && title === 'New Profile'),
+    )
+  }
+  expect((await shell.state()).windows).toHaveLength(2)
   await press(shell, 'recovery', 'Quit')
   expect(await shell.exited).toMatchObject({ code: 1 })
   await machine.allEnded()

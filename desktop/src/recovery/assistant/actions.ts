@@ -158,7 +158,8 @@ function closeEditor({ state }: AssistantSession): void {
 
 async function browse(session: AssistantSession): Promise<void> {
   const startIn = dirname(dataOf(session).currentDirectory)
-  const draft = await session.surface.chooseFolder(session.copy.selectDataDirectory, startIn)
+  const { surface, copy } = session
+  const draft = await session.ask(() => surface.chooseFolder(copy.selectDataDirectory, startIn))
   if (draft) session.state.editor = { draft }
 }
 

@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { permissions, temporaryFolder } from '../../../testing/files.ts'
 import { recoverableProfile } from '../../../testing/recovery.ts'
@@ -89,14 +90,15 @@ test('changes nothing when a confirmation is declined, and makes Cancel the defa
   expect(session.signal.aborted).toBe(false)
 })
 
-test('removes a plugin in the busy state, once for a double click, and announces it once', async () => {
+test('removes a plugin in the busy state, asks once for a double click, and announces it once', async () => {
   const { controller, idOf } = await recoverableProfile()
-  const { act, pages } = await openAssistant({ controller })
-  // The second was confirmed too, but only after the first had begun.
+  const { act, pages, surface } = await openAssistant({ controller })
+  surface.showDialog.mockImplementation(() => nextTurn(CONFIRM))
   await Promise.all([
     act({ action: 'preview-uninstall', id: idOf('broken') }),
     act({ action: 'preview-uninstall', id: idOf('broken') }),
   ])
+  expect(surface.showDialog).toHaveBeenCalledOnce()
   await act({ action: 'show-diagnostics' })
   expect(pages.map(({ busy, notice }) => [busy, notice?.title])).toEqual([
     [false, undefined],

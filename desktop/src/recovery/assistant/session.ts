@@ -41,6 +41,7 @@ export class AssistantSession {
   readonly #ending = new AbortController()
   readonly #result = Promise.withResolvers<RecoveryWindowResult>()
   #quitting = false
+  #asking = false
 
   constructor(options: DesktopStartupRecoveryWindowOptions, surface: AssistantSurface) {
     this.options = options
@@ -88,20 +89,33 @@ export class AssistantSession {
       if ((await perform()) === 'unchanged') return
     } catch (cause) {
       const dialog = failureDialog(this.copy, action, cause)
-      if (dialog && !this.signal.aborted) await this.surface.showDialog(dialog).catch(() => {})
+      if (dialog && !this.signal.aborted)
+        await this.ask(() => this.surface.showDialog(dialog)).catch(() => {})
       this.#warn(this.copy.title, this.copy.actionFailed)
     }
     await this.#renderIfPossible()
   }
 
-  /** A yes no longer counts once another operation, or the exit, has begun behind the dialog. */
-  async confirm(dialog: DesktopDialogOptions): Promise<boolean> {
-    return this.#idle && (await this.surface.showDialog(dialog)) === CONFIRM_BUTTON && this.#idle
+  /** Opens nothing over an open dialog: the second half of a double click arrives before that covers the page. */
+  async ask<T>(open: () => Promise<T>): Promise<T | undefined> {
+    if (this.#asking) return undefined
+    this.#asking = true
+    try {
+      return await open()
+    } finally {
+      this.#asking = false
+    }
   }
 
-  /** Whether the operation ran. Of two confirmed in the same moment, only the first does. */
+  /** A yes no longer counts once another operation, or the exit, has begun behind the dialog. */
+  async confirm(dialog: DesktopDialogOptions): Promise<boolean> {
+    const answer = this.#idle ? await this.ask(() => this.surface.showDialog(dialog)) : undefined
+    return answer === CONFIRM_BUTTON && this.#idle
+  }
+
+  /** Whether the operation ran. */
   async runConfirmed(dialog: DesktopDialogOptions, operation: () => void | Promise<void>): Promise<boolean> {
-    if (!(await this.confirm(dialog)) || !this.#idle) return false
+    if (!(await this.confirm(dialog))) return false
     await this.whileBusy(operation)
     return true
   }

@@ -1,6 +1,7 @@
 import { resolveProfileDir } from '@tarnel-ai/tovu-app-boot'
 import { app } from 'electron'
 import type { DesktopTrayItem } from '../../../contracts/runtime.ts'
+import { shareInFlight } from '../../../contracts/single-run.ts'
 import { desktopTrayLabel } from '../../../plugin-kit/tray-labels.ts'
 import { profilesFolderEntries } from '../../../profiles/catalog/discovery.ts'
 import { beginDesktopProfileStartup, desktopProfileStatePath } from '../../../profiles/catalog/selection.ts'
@@ -33,7 +34,9 @@ export function selectProfile(start: Start, { dir: homeDir }: Home): Profile {
 
   // Offered before the decision, which fails when the selected profile is gone.
   const selection = new WatchedSelection(statePath)
-  const openCreator = recovery.openStartupProfileCreator.bind(recovery)
+  const openCreator = shareInFlight(recovery.openStartupProfileCreator.bind(recovery), () =>
+    recovery.showPreHostSurface(),
+  )
   recovery.offer({
     profileActions: recoveryProfileActions({ homeDir, selection, releaseLocations, openCreator }),
   })
