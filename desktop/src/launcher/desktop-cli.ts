@@ -9,7 +9,7 @@ import { leaveScriptMode } from '../base/script-mode.ts'
 import { errorDetail } from '../contracts/errors.ts'
 import { isOneOf } from '../contracts/records.ts'
 import { assertDesktopProfileName } from '../profiles/catalog/profile-name.ts'
-import { acceptInstalledPackages } from '../profiles/packages/accept-installed.ts'
+import { adoptInstalledPackages, keepInstalledLayout } from '../profiles/packages/accept-installed.ts'
 import { withoutForwardedDesktopPnpmPolicy } from '../profiles/packages/policy.ts'
 import { installProfilePackageResolver } from '../profiles/resolution/module-resolution.ts'
 import { packagedDependencyPath } from '../profiles/resolution/packaged-runtime-path.ts'
@@ -69,7 +69,9 @@ export async function runDesktopTovuCli(
 
   const profileName = selectedDesktopCliProfile(args)
   if (profileName && args[0] === 'plugin') {
-    await acceptInstalledPackages(profileFolder(profileName, environment), environment)
+    const profileDir = profileFolder(profileName, environment)
+    keepInstalledLayout(profileDir, environment)
+    await adoptInstalledPackages(profileDir, environment)
   }
   const release =
     profileName && isInsideArchive(FRAMEWORK_COMMAND)

@@ -15,31 +15,41 @@ import { PACKAGED_PNPM_ONLY, PROFILE_LAYOUT_VARIABLES } from './policy.ts'
 
 const STORE_LIMIT_VARIABLE = 'PNPM_CONFIG_VIRTUAL_STORE_DIR_MAX_LENGTH'
 
-/** Lets the next pnpm of this environment take the profile's packages as they are. Edits the environment in place. */
-export async function acceptInstalledPackages(
+/** Has the next pnpm of this environment lay packages out as the profile's are. Edits the environment in place. */
+export function keepInstalledLayout(profileDir: string, environment: NodeJS.ProcessEnv): void {
+  removeVariables(environment, [...PROFILE_LAYOUT_VARIABLES, STORE_LIMIT_VARIABLE])
+  Object.assign(environment, PACKAGED_PNPM_ONLY)
+  const limit = readRecord(recordPath(profileDir))?.virtualStoreDirMaxLength
+  if (limit) environment[STORE_LIMIT_VARIABLE] = String(limit)
+}
+
+/** Corrects where pnpm's record says that the packages are and came from, as after a move of the profile. */
+export async function adoptInstalledPackages(
   profileDir: string,
   environment: NodeJS.ProcessEnv,
 ): Promise<void> {
-  removeVariables(environment, [...PROFILE_LAYOUT_VARIABLES, STORE_LIMIT_VARIABLE])
-  Object.assign(environment, PACKAGED_PNPM_ONLY)
-  const packagesFolder = join(profileDir, INSTALLED_PACKAGES_FOLDER)
-  const path = join(packagesFolder, '.modules.yaml')
-  // pnpm writes JSON, and finds its own way when its record is missing or damaged.
-  const record = attempt(() => readJsonFile(path))
-  if (!isRecord(record)) return
-  if (record.virtualStoreDirMaxLength) {
-    environment[STORE_LIMIT_VARIABLE] = String(record.virtualStoreDirMaxLength)
-  }
-  const storeDir = await packageStore(profileDir, environment)
+  const path = recordPath(profileDir)
+  const record = readRecord(path)
+  const storeDir = record && (await packageStore(profileDir, environment))
   if (!storeDir) return
   // On Windows this is a whole path, which ends like this wherever the profile was.
   const ownStore = join(basename(profileDir), INSTALLED_PACKAGES_FOLDER, '.pnpm')
   const virtualStoreDir = String(record.virtualStoreDir).endsWith(ownStore)
-    ? join(packagesFolder, '.pnpm')
+    ? join(profileDir, INSTALLED_PACKAGES_FOLDER, '.pnpm')
     : record.virtualStoreDir
   if (storeDir === record.storeDir && virtualStoreDir === record.virtualStoreDir) return
   const accepted = { ...record, storeDir, virtualStoreDir }
   replaceFile(path, JSON.stringify(accepted, null, 2), { mode: statSync(path).mode & 0o777 })
+}
+
+function recordPath(profileDir: string): string {
+  return join(profileDir, INSTALLED_PACKAGES_FOLDER, '.modules.yaml')
+}
+
+/** pnpm writes JSON, and finds its own way when its record is missing or damaged. */
+function readRecord(path: string): Record<string, unknown> | undefined {
+  const record = attempt(() => readJsonFile(path))
+  return isRecord(record) ? record : undefined
 }
 
 async function packageStore(cwd: string, environment: NodeJS.ProcessEnv): Promise<string | undefined> {

@@ -1,7 +1,7 @@
 // Installs a profile's dependencies: after a checkpoint was restored, or to leave a legacy layout.
 import type { BoundedChildStop, SpawnChild } from '../../base/bounded-child.ts'
 import { errorDetail } from '../../contracts/errors.ts'
-import { acceptInstalledPackages } from './accept-installed.ts'
+import { adoptInstalledPackages } from './accept-installed.ts'
 import {
   assertPaths,
   assertPlatformVersion,
@@ -65,8 +65,8 @@ export async function materializeProfile(
   const mode = options.updateLockfile ? update : ['--frozen-lockfile']
   const args = pnpmArguments(options, ['install', ...mode])
   const env = packageManagerEnvironment(options, process.env)
-  // Otherwise pnpm empties a moved profile first. The copy leaves it free to install under another store limit.
-  await acceptInstalledPackages(cwd, { ...process.env })
+  // Otherwise pnpm empties a moved profile first.
+  await adoptInstalledPackages(cwd, env)
   const { output, stopped } = await runPackageManager(appExecutable, args, {
     cwd,
     env,
