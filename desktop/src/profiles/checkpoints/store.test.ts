@@ -146,7 +146,7 @@ describe('restore', () => {
     expect(store.captureHealthy()).toMatchObject({ status: 'captured', slotId: 'slot-2' })
   })
 
-  it('owes the dependency rebuild until it is completed for the restored slot', () => {
+  it('owes the dependency rebuild until it is completed, also after a healthy start without it', () => {
     const { home, store } = setUp()
     const restore = () => store.restoreSlot('slot-1').dependencyMaterializationRequired
     expect(restore).toThrow('checkpoint slot-1 is empty')
@@ -158,6 +158,15 @@ describe('restore', () => {
     )
     store.completeDependencyMaterialization('slot-1')
     expect(restore()).toBe(false)
+
+    writeFiles(home, { 'profiles/desktop/pnpm-lock.yaml': 'newer' })
+    restore()
+    const starts = [store.captureHealthy(), store.captureHealthy()]
+    expect(starts.map(({ status }) => status)).toEqual(['skipped-after-restore', 'captured'])
+    expect([store.dependencyMaterializationPending, restore()]).toEqual([true, true])
+    store.captureHealthy()
+    store.completeDependencyMaterialization()
+    expect([store.dependencyMaterializationPending, restore()]).toEqual([false, false])
   })
 
   it('leaves the home alone for a version 2 slot', () => {

@@ -114,6 +114,8 @@ export class DesktopProfileCheckpoint {
   readonly tovuVersion: string
   readonly profileRoot: string
   readonly #markerPath: string
+  /** An empty file, there while packages are owed that no marker speaks of any more. */
+  readonly #debtPath: string
   readonly #caps: CheckpointFileCaps
   readonly #now: () => number
 
@@ -139,6 +141,7 @@ export class DesktopProfileCheckpoint {
     this.#now = options.now ?? Date.now
     this.profileRoot = checkpointFolder(this.userDataDir, this.profileIdentity)
     this.#markerPath = join(this.profileRoot, 'skip-next-healthy.json')
+    this.#debtPath = join(this.profileRoot, 'packages-owed')
     ensureFolder(dirname(this.profileRoot))
     ensureFolder(this.profileRoot)
   }
@@ -167,6 +170,8 @@ export class DesktopProfileCheckpoint {
     })
     const marker = this.#readMarker()
     if (marker) {
+      // A start can be healthy with the packages from before the restore.
+      if (marker.dependencyMaterializationPending) writeDurably(this.#debtPath, '')
       unlinkSync(this.#markerPath)
       return { status: 'skipped-after-restore', restoredSlotId: marker.restoredSlotId }
     }
@@ -210,8 +215,7 @@ export class DesktopProfileCheckpoint {
     if (!manifest.files.some((record) => record.present))
       throw desktopError('checkpoint contains no restorable files')
     const pending =
-      this.#readMarker()?.dependencyMaterializationPending ||
-      changedFiles.some((name) => DEPENDENCY_FILES.includes(name))
+      this.dependencyMaterializationPending || changedFiles.some((name) => DEPENDENCY_FILES.includes(name))
     // First, so that a restore that fails halfway still protects the slots and still owes the rebuild.
     this.#writeMarker({
       version: 1,
@@ -234,13 +238,19 @@ export class DesktopProfileCheckpoint {
     return { status: 'restored', ...location, changedFiles, dependencyMaterializationRequired: pending }
   }
 
-  completeDependencyMaterialization(slotId: ProfileCheckpointSlotId): void {
-    checkSlotId(slotId)
+  /** Whether the packages that a restored checkpoint asks for are still to be installed. */
+  get dependencyMaterializationPending(): boolean {
+    return this.#readMarker()?.dependencyMaterializationPending || examine(this.#debtPath) !== undefined
+  }
+
+  /** Without a slot, for whichever was restored last. */
+  completeDependencyMaterialization(slotId?: ProfileCheckpointSlotId): void {
     const marker = this.#readMarker()
-    if (marker?.restoredSlotId !== slotId)
+    if (slotId && marker?.restoredSlotId !== checkSlotId(slotId))
       throw desktopError('checkpoint materialization completion does not match the active restore')
-    if (marker.dependencyMaterializationPending)
+    if (marker?.dependencyMaterializationPending)
       this.#writeMarker({ ...marker, dependencyMaterializationPending: false })
+    if (examine(this.#debtPath)) unlinkSync(this.#debtPath)
   }
 
   #locate(slotId: ProfileCheckpointSlotId): SlotLocation {

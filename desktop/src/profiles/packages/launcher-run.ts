@@ -55,9 +55,12 @@ export function unsuccessfulExit({ exitCode, signal }: RunOutput): string {
   return `exited unsuccessfully (code=${exitCode}, signal=${signal})`
 }
 
-/** What the package manager itself says of a failure. It writes its errors to standard output, below its progress. */
+/**
+ * What the package manager itself says of a failure. It writes its errors to standard output, below its progress,
+ * after a name or, when a request took too long, a number.
+ */
 export function reportedError({ stdout, stderr }: RunOutput): string {
-  return (/^\[E[A-Z_]+\][\s\S]*/m.exec(stdout)?.[0] ?? stderr).trim()
+  return (/^\[(?:E[A-Z_]+|\d+)\][\s\S]*/m.exec(stdout)?.[0] ?? stderr).trim()
 }
 
 /** For the Recovery Assistant and the log. The caller masks it. */

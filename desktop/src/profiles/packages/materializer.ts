@@ -1,5 +1,7 @@
 // Installs a profile's dependencies: after a checkpoint was restored, or to leave a legacy layout.
+import { join } from 'node:path'
 import type { BoundedChildStop, SpawnChild } from '../../base/bounded-child.ts'
+import { removeTree } from '../../base/remove-tree.ts'
 import { errorDetail } from '../../contracts/errors.ts'
 import { adoptInstalledPackages } from './accept-installed.ts'
 import {
@@ -49,31 +51,53 @@ export class ProfileMaterializationError extends Error {
   }
 }
 
+const UPDATE = [
+  'install',
+  // Otherwise pnpm mends nothing that was done to the packages since its last run.
+  '--config.optimisticRepeatInstall=false',
+  // A start has no window yet, and without a network pnpm would try again for over a minute.
+  '--config.fetchRetryMintimeout=1000',
+  '--no-frozen-lockfile',
+]
+
 export async function materializeProfile(
   options: ProfileMaterializerOptions,
 ): Promise<ProfileMaterializationResult> {
+  validate(options)
+  // Otherwise pnpm empties a moved profile first.
+  await adoptInstalledPackages(options.profileDir, packageManagerEnvironment(options, process.env))
+  return runPnpm(options, options.updateLockfile ? UPDATE : ['install', '--frozen-lockfile'])
+}
+
+/**
+ * Downloads what an install needs, by a trial beside the installed packages. pnpm replaces those as others arrive,
+ * so an install that fails halfway can leave a plugin without its library.
+ */
+export async function downloadProfilePackages(options: ProfileMaterializerOptions): Promise<void> {
+  validate(options)
+  const folder = '.trial-install'
+  const trial = ['--ignore-scripts', `--config.modulesDir=${folder}`]
+  // Not as `--config.`, which would make texts of the numbers.
+  const impatience = ['--fetch-retries=0', '--fetch-timeout=10000']
+  const path = join(options.profileDir, folder)
+  removeTree(path)
+  try {
+    await runPnpm(options, [...UPDATE, ...trial, ...impatience])
+  } finally {
+    removeTree(path)
+  }
+}
+
+async function runPnpm(
+  options: ProfileMaterializerOptions,
+  argv: readonly string[],
+): Promise<ProfileMaterializationResult> {
   const { appExecutable, profileDir: cwd, signal, spawn } = options
   const limits = runLimits(options)
-  validate(options, limits)
-  const update = [
-    // Otherwise pnpm mends nothing that was done to the packages since its last run.
-    '--config.optimisticRepeatInstall=false',
-    // A start has no window yet, and without a network pnpm would try again for over a minute.
-    '--config.fetchRetryMintimeout=1000',
-    '--no-frozen-lockfile',
-  ]
-  const mode = options.updateLockfile ? update : ['--frozen-lockfile']
-  const args = pnpmArguments(options, ['install', ...mode])
+  const args = pnpmArguments(options, argv)
   const env = packageManagerEnvironment(options, process.env)
-  // Otherwise pnpm empties a moved profile first.
-  await adoptInstalledPackages(cwd, env)
-  const { output, stopped } = await runPackageManager(appExecutable, args, {
-    cwd,
-    env,
-    signal,
-    spawn,
-    ...limits,
-  })
+  const run = { cwd, env, signal, spawn, ...limits }
+  const { output, stopped } = await runPackageManager(appExecutable, args, run)
   const result = { argv: [appExecutable, ...args], cwd, ...output }
   if (stopped) throw stopFailure(stopped, limits, result)
   if (output.exitCode !== 0) throw failure(unsuccessfulExit(output), result)
@@ -93,7 +117,7 @@ export function formatProfileMaterializationFailure(cause: unknown): string {
   return failureReport(heading, cause.result, MAX_REPORTED_CHARACTERS)
 }
 
-function validate(options: ProfileMaterializerOptions, limits: RunLimits): void {
+function validate(options: ProfileMaterializerOptions): void {
   const paths = {
     'application executable': options.appExecutable,
     'environment preloader': options.clearEnvironmentPath,
@@ -105,8 +129,9 @@ function validate(options: ProfileMaterializerOptions, limits: RunLimits): void 
   }
   assertPaths(paths, failure)
   assertPlatformVersion(options.platformVersion, failure)
-  if (!isPositive(limits.timeoutMs)) throw failure('timeout must be positive')
-  if (!isPositive(limits.maxOutputBytes)) throw failure('maximum output must be positive')
+  const { timeoutMs, maxOutputBytes } = runLimits(options)
+  if (!isPositive(timeoutMs)) throw failure('timeout must be positive')
+  if (!isPositive(maxOutputBytes)) throw failure('maximum output must be positive')
 }
 
 function stopFailure(stop: BoundedChildStop, limits: RunLimits, result: ProfileMaterializationResult): Error {

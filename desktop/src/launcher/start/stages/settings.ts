@@ -38,9 +38,9 @@ export async function settleSettings(
   start: Start,
   profile: Profile,
   stored: DesktopProfilePreferences | undefined,
+  first: PreparedDesktopProfile,
   compose: Compose,
 ): Promise<Settled> {
-  const first = compose()
   if (start.safeMode) return applySafeModeDefaults(start, profile, first, compose)
 
   const settled = stored
