@@ -3,13 +3,15 @@ import { mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { bootTestHost, type TestHost, withPlugin } from '../../testing/host.ts'
+import { writeFiles } from '../../testing/files.ts'
+import { bootTestHost, connectToHost, type TestHost, testHostStart, withPlugin } from '../../testing/host.ts'
 import { type Answer, send } from '../../testing/http.ts'
 import { testKeyProtector } from '../../testing/key-protector.ts'
 import * as paths from '../contracts/routes.ts'
 import { readDesktopProfileState } from '../profiles/catalog/selection.ts'
 import { readDesktopProfilePreferences } from '../profiles/state/preferences.ts'
 import { createLanHttpsCertificate } from './lan/authority/certificate.ts'
+import { startIsolatedDesktopHost } from './process/supervisor.ts'
 
 const OWN_PRIVATE_ROUTE = /^\/(?:_tovu|api)\/desktop\/(?!updates|user-session|provider-sync)/
 
@@ -285,4 +287,35 @@ it('follows theme and language, and keeps the last preferences over a stop', asy
     openBrowser: true,
     notifications: { notifyOnJobFailure: false },
   })
+})
+
+it('heeds and keeps what was saved since the generation was composed', async () => {
+  const access = { openBrowser: true, networkExposure: 'lan' }
+  const start = testHostStart({
+    settings: { 'tovu-desktop': access },
+    files: withPlugin(`await ctx.settings.update('tovu-desktop-notifications', { enabled: false })`, [
+      'settings',
+    ]),
+  })
+  writeFiles(start.host.homeDir, { 'settings.yaml': 'tovu-desktop: {port: 1}' })
+
+  await startIsolatedDesktopHost(start)
+
+  expect(start.prepareCertificate).not.toHaveBeenCalled()
+  const host = await connectToHost(start)
+  expect((await send(host.origin, { headers: { cookie: host.cookie } })).status).toBe(403)
+  await eventually(() => storedPreferences(host)).toMatchObject({
+    openBrowser: false,
+    networkExposure: 'loopback',
+    notifications: { enabled: false },
+  })
+  await eventually(() => host.runtime.requestRestart).toHaveBeenCalledOnce()
+})
+
+it('keeps the access that it was composed with when another setting is misspelt', async () => {
+  const access = { openBrowser: true, networkExposure: 'lan' }
+  const host = await bootTestHost({ settings: { 'tovu-desktop': { ...access, logLevel: 'loud' } } })
+  expect(host.prepareCertificate).toHaveBeenCalledOnce()
+  await eventually(() => storedPreferences(host)).toMatchObject(access)
+  expect(host.runtime.requestRestart).not.toHaveBeenCalled()
 })

@@ -7,6 +7,7 @@ import { logFailure } from '../../base/error-log.ts'
 import { DESKTOP_PACKAGE_NAME } from '../../base/identity.ts'
 import { DESKTOP_SETTINGS_NAMESPACE } from '../../contracts/desktop-settings.ts'
 import { DESKTOP_NOTIFICATIONS_SETTINGS_NAMESPACE } from '../../contracts/notification-settings.ts'
+import type { DesktopPlatform } from '../../contracts/presentation.ts'
 import type { DesktopRuntime } from '../../contracts/runtime.ts'
 import { FileExporter } from '../../diagnostics/logs/file-exporter.ts'
 import type { LogFileSink } from '../../diagnostics/logs/file-sink.ts'
@@ -15,6 +16,7 @@ import { DesktopProfileService } from '../../profiles/service/profile-service.ts
 import { DesktopProfilePreferenceQueue } from '../../profiles/state/preference-queue.ts'
 import type { DesktopHostOptions } from '../options.ts'
 import { DesktopSettingsController } from '../settings/controller.ts'
+import { storedDesktopSettings } from '../stored-settings.ts'
 import type { GenerationAccess } from './access.ts'
 import { DesktopActionsService } from './actions-service.ts'
 import { profileOperations } from './profile-operations.ts'
@@ -69,7 +71,7 @@ export async function bootGeneration(
     await surroundings.beforeBoot?.()
     const { rootConfig, patches, bareModuleBaseUrl } = prepared
     const root = await boot(DESKTOP_PACKAGE_NAME, rootConfig, patches, setUp, bareModuleBaseUrl)
-    followSettings(root, preferences, exporter)
+    followSettings(root, generation.runtime.platform, preferences, exporter)
     return root
   } catch (cause) {
     releaseResolver()
@@ -101,6 +103,7 @@ async function provideServices(
 /** Keeps the log's threshold and the profile's stored preferences in step with the settings. */
 function followSettings(
   root: Context,
+  platform: DesktopPlatform,
   preferences: DesktopProfilePreferenceQueue,
   exporter: FileExporter | undefined,
 ): void {
@@ -109,17 +112,22 @@ function followSettings(
   const applyLogLevel = () =>
     exporter?.setThreshold(settings?.get(DESKTOP_SETTINGS_NAMESPACE)?.logLevel ?? 'info')
   const current = () => ({
-    desktop: settings?.get(DESKTOP_SETTINGS_NAMESPACE) ?? preferences.current,
+    desktop: (settings && storedDesktopSettings(settings, platform)) ?? preferences.current,
     notifications:
       settings?.get(DESKTOP_NOTIFICATIONS_SETTINGS_NAMESPACE) ?? preferences.current.notifications,
   })
+
+  const capture = () =>
+    preferences
+      .captureSettings(current)
+      .catch(logFailure(root.logger, 'failed to capture active Profile settings'))
 
   applyLogLevel()
   root.on('settings/updated', (namespace) => {
     if (namespace === DESKTOP_SETTINGS_NAMESPACE) applyLogLevel()
     else if (namespace !== DESKTOP_NOTIFICATIONS_SETTINGS_NAMESPACE) return
-    preferences
-      .captureSettings(current)
-      .catch(logFailure(root.logger, 'failed to capture active Profile settings'))
+    void capture()
   })
+  // What was saved during the start came before this listener, and the next start must not undo it.
+  void capture()
 }

@@ -63,7 +63,10 @@ export function validateDesktopSettings(
     throw desktopError('custom desktop shell modes are supported on macOS and Windows')
 }
 
-export function needsRestart(settings: DesktopSettings, composed: Config): boolean {
+/** The settings that a generation is composed with. */
+export type StartupSettings = Omit<DesktopSettings, 'logLevel'>
+
+export function needsRestart(settings: StartupSettings, composed: Config): boolean {
   const keys = ['mode', 'macosMaterial', 'windowsMaterial', 'port'] as const
   return keys.some((key) => settings[key] !== composed[key])
 }

@@ -5,7 +5,8 @@ import type { DesktopSettings } from '../../contracts/desktop-settings.ts'
 import { type DesktopNetworkExposure, desktopBrowserAccessEnabled } from '../../contracts/network-access.ts'
 import { nextTurnTask } from '../next-turn-task.ts'
 import type {} from '../services.ts'
-import { type Config, needsRestart } from './config.ts'
+import { storedDesktopSettings } from '../stored-settings.ts'
+import { type Config, needsRestart, type StartupSettings } from './config.ts'
 
 /** Applies browser and LAN access as the settings change, and asks for a restart for what cannot be applied. */
 export function followDesktopSettings(
@@ -31,8 +32,7 @@ export function followDesktopSettings(
     })
   })
 
-  applyAccess(browserAccess.ordinaryBrowserEnabled, config.networkExposure)
-  const stopWatching = settings.watch((next) => {
+  function follow(next: StartupSettings): void {
     // By the stored mode, not the running one: leaving compatibility mode shuts browsers out at once.
     applyAccess(
       desktopBrowserAccessEnabled(next.mode, next.openBrowser, next.networkExposure),
@@ -40,7 +40,12 @@ export function followDesktopSettings(
     )
     if (needsRestart(next, config)) restart.schedule()
     else restart.cancel()
-  })
+  }
+
+  // The document may have been saved since the generation was composed.
+  const composed = { ...config, openBrowser: browserAccess.ordinaryBrowserEnabled }
+  follow(storedDesktopSettings(ctx.settings, runtime.platform) ?? composed)
+  const stopWatching = settings.watch(follow)
 
   return () => {
     stopWatching()
