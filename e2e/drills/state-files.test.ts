@@ -32,6 +32,7 @@ const STATE_FILES: Record<string, [content: Ending, folder: Ending, link: Ending
   'updates/state.json': ['healthy', 'healthy', 'healthy'],
   'lan-https/ca.json': ['healthy', 'healthy', 'healthy'],
   'main-window-state.json': ['healthy', 'healthy', 'healthy'],
+  '../../dravel/alice/sessions.preset-migration': ['healthy', 'healthy', 'healthy'],
 }
 
 const roll = dice('state files')

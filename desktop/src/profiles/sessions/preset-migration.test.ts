@@ -1,9 +1,19 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, readdirSync, readFileSync, symlinkSync, truncateSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { constants, zstdCompressSync } from 'node:zlib'
 import { expect, it, vi } from 'vitest'
-import { permissions, temporaryFolder } from '../../../testing/files.ts'
+import { permissions, temporaryFolder, writeFiles } from '../../../testing/files.ts'
 import { migrateRetiredSessionPresets as migrate } from './preset-migration.ts'
 
 const LOG = 'project/session/session.v3.jsonl.zstd'
@@ -80,4 +90,31 @@ it('warns of a log that it cannot decode, and goes on', async () => {
   expect(await migrate(root, logger)).toEqual({ scanned: 2, migrated: 1 })
   expect(logger.warn.mock.calls).toEqual([[expect.stringContaining(`skipped "${join(root, LOG)}": `)]])
   expect(await migrate(join(root, 'missing'), logger)).toEqual({ scanned: 0, migrated: 0 })
+})
+
+it('goes on at the next start where its time ran out, and scans all again once it got through', async () => {
+  const log = (session: string) => ({ [`sessions/${session}/session.jsonl.zstd`]: frame(header('ptc')) })
+  const home = temporaryFolder(Object.assign({}, ...['a/1', 'a/2', 'a b/1', 'c/1', 'c/2', 'c/3'].map(log)))
+  const place = join(home, 'sessions.preset-migration')
+  const start = async (stepMs: number) => {
+    let time = 0
+    return (await migrate(join(home, 'sessions'), createLogger(), () => (time += stepMs))).migrated
+  }
+  const slowStarts = async () => {
+    const migrated = [await start(10_000)]
+    while (existsSync(place) && migrated.length < 9) migrated.push(await start(10_000))
+    return migrated
+  }
+
+  expect(await start(10_000)).toBe(2)
+  rmSync(join(home, 'sessions', readFileSync(place, 'utf8')), { recursive: true })
+  writeFiles(home, { ...log('a/0'), ...log('a b/2') })
+  expect([await slowStarts(), await start(1)]).toEqual([[1, 1, 2, 1, 0], 1])
+
+  for (const damage of [() => mkdirSync(place), () => writeFileSync(place, 'zz')]) {
+    writeFiles(home, log('c/3'))
+    damage()
+    expect([await start(1), await start(1)].sort()).toEqual([0, 1])
+    expect(existsSync(place)).toBe(false)
+  }
 })
