@@ -93,6 +93,7 @@ export class NativeShellGeneration {
 
   show(): void {
     this.#live?.behaviour.reveal()
+    this.#live?.supervisor.reviveEndedPages()
     void this.#live?.supervisor.offerRecovery()
   }
 

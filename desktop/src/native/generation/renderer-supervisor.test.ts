@@ -61,6 +61,32 @@ test('ends the process of a hung page before reloading it', async (context) => {
   expect(await shell.eval(window, 'root.textContent')).toBe('Product page')
 })
 
+test('leaves a killed page dead until someone turns to its window, and reloads no other page', async (context) => {
+  const { shell, main, window } = await startHealthy(context, { env: { STAND_IN_PLATFORM: 'darwin' } })
+  const typed = () =>
+    Promise.all(
+      [0, 1].map((view) => shell.eval({ window: window.id, view }, 'window.typed').catch(() => 'dead')),
+    )
+  const waysBack = [
+    () => shell.close(window).then(() => shell.tray()),
+    () => shell.focus().then(() => shell.focus(window)),
+    () => shell.tray(),
+    () => shell.activate(),
+  ]
+  for (const [index, turnToWindow] of waysBack.entries()) {
+    const killed = index % 2
+    const state = (page: unknown) => (killed ? [true, page] : [page, true])
+    await main(`const pages = BrowserWindow.getAllWindows()[0].contentView.children.map((view) => view.webContents)
+      // A page's process is known once the page has asked for something.
+      for (const page of pages)
+        await page.executeJavaScript('window.typed = true; fetch(location).then(() => {}, () => {})')
+      process.kill(pages[${killed}].getOSProcessId(), 'SIGKILL')`)
+    await expect.poll(typed, PATIENT).toEqual(state('dead'))
+    await turnToWindow()
+    await expect.poll(typed, PATIENT).toEqual(state(undefined))
+  }
+})
+
 test('asks when the budget is spent, and again at every show until the user tries again', async (context) => {
   const { shell, main, window, logged } = await startHealthy(context)
   const prompts = (count: number) =>

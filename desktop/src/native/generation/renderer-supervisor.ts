@@ -1,4 +1,4 @@
-import { type BrowserWindow, dialog, type RenderProcessGoneDetails, type WebContents } from 'electron'
+import { app, type BrowserWindow, dialog, type RenderProcessGoneDetails, type WebContents } from 'electron'
 import type { LogError } from '../../base/error-log.ts'
 import { errorMessage } from '../../contracts/errors.ts'
 import type { DesktopLocale } from '../../contracts/locale.ts'
@@ -35,6 +35,8 @@ export class RendererSupervisor {
   readonly #stopListening: (() => void)[]
   /** The pages that the current automatic reload is still waiting for. */
   #loading = new Set<WebContents>()
+  /** The pages whose process someone meant to end. They stay dead until the user turns to the window. */
+  readonly #ended = new Set<WebContents>()
   #disposed = false
   #prompting = false
   #unresponsive = false
@@ -71,7 +73,10 @@ export class RendererSupervisor {
       this.#watchdog.reset()
       this.#recovery.visibilityChanged()
     }
+    const revive = () => this.reviveEndedPages()
     this.#stopListening = [
+      listen(app, { activate: revive }),
+      listen(window, { focus: revive }),
       listen(window, { hide: changed, minimize: changed, show: changed, restore: changed }),
       listen(renderer, { 'did-start-loading': () => this.#watchdog.reset() }),
       ...this.#pages.map((page) => this.#watch(page)),
@@ -96,6 +101,15 @@ export class RendererSupervisor {
       renderer.forcefullyCrashRenderer()
     }
     renderer.reloadIgnoringCache()
+  }
+
+  /** Leaves a living page alone, since a reload loses what the user has typed. */
+  reviveEndedPages(): void {
+    if (!this.#available) return
+    for (const page of this.#ended) {
+      this.#ended.delete(page)
+      page.reloadIgnoringCache()
+    }
   }
 
   /** Does nothing unless the budget is spent. The system's own box, because our pages may be what is failing. */
@@ -157,7 +171,8 @@ export class RendererSupervisor {
 
   #watch(page: WebContents): () => void {
     return listen(page, {
-      'render-process-gone': (_event, details) => this.#processGone(details),
+      'render-process-gone': (_event, details) => this.#processGone(page, details),
+      'did-start-loading': () => this.#ended.delete(page),
       'did-fail-load': (_event, code, description, _url, isMainFrame) => {
         this.#options.logError(`renderer failed to load (${code}: ${description})`)
         if (isMainFrame && code !== LOAD_ABORTED)
@@ -170,7 +185,7 @@ export class RendererSupervisor {
     })
   }
 
-  #processGone({ reason, exitCode }: RenderProcessGoneDetails): void {
+  #processGone(page: WebContents, { reason, exitCode }: RenderProcessGoneDetails): void {
     this.#watchdog.reset()
     if (this.#expectingCrash && (reason === 'crashed' || reason === 'killed')) {
       this.#expectingCrash = false
@@ -179,8 +194,10 @@ export class RendererSupervisor {
     const text = `renderer process gone (reason: ${reason}, exitCode: ${formatDesktopExitCode(exitCode)})`
     this.#options.logError(text)
     // Someone meant these two: the system is shutting down, or the user ended the process.
-    if (reason === 'clean-exit' || reason === 'killed') this.#options.failRendererBoot(text)
-    else this.#fail(text)
+    if (reason === 'clean-exit' || reason === 'killed') {
+      this.#ended.add(page)
+      this.#options.failRendererBoot(text)
+    } else this.#fail(text)
   }
 
   #fail(text: string): void {
