@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { startShell } from 'stand-in-shell/client'
 import { expect, onTestFinished, type TestContext, test } from 'vitest'
@@ -85,6 +86,46 @@ test('cancels every submission, acts on one at a time, and ends when the window 
   await shell.close(window)
   await expectOutcomes({ user: null })
   expect(erp.requests.map(({ json }) => json)).toEqual([{ username: 'b', password: 'p' }])
+})
+
+test('brings the form back when its page dies, and carries on the sign-in that was running', async (context) => {
+  const answers: ServerResponse[] = []
+  const slowErp = await serve((_request, response) => answers.push(response))
+  const { erp, shell, expectOutcomes } = await startSignIn(context, { ERP_ROOT: slowErp.origin })
+  const window = await shell.window('user-login.html')
+  const shown = () => shell.eval(window, 'document.forms[0].innerText').catch(String)
+  const dieDuringSignIn = async () => {
+    await shell.eval(window, `location.assign('tovu-user-login://submit?username=alice&password=secret')`)
+    await expect.poll(() => answers, SOON).toHaveLength(1)
+    await shell.crash(window)
+    await expect.poll(shown, SOON).toContain('正在登录…')
+    return answers.pop()
+  }
+
+  ;(await dieDuringSignIn())?.writeHead(401).end('{ "message": "wrong" }')
+  await expect.poll(shown, SOON).toContain('wrong')
+  const session = { valid: true, token: erp.issueToken('alice'), userName: 'alice' }
+  ;(await dieDuringSignIn())?.end(JSON.stringify(session))
+  await expectOutcomes({ user: 'alice' })
+})
+
+test('gives up on a form that keeps dying until someone turns to the window', async (context) => {
+  const { shell } = await startSignIn(context)
+  const window = await shell.window('user-login.html')
+  // It dies before it has all its scripts.
+  await shell.evalMain(`const [{ webContents }] = electron.BrowserWindow.getAllWindows()
+    globalThis.deaths = 0
+    webContents.on('render-process-gone', () => deaths++)
+    webContents.session.webRequest.onBeforeSendHeaders(({ resourceType }, proceed) =>
+      resourceType === 'script' ? webContents.forcefullyCrashRenderer() : proceed({}))
+    webContents.forcefullyCrashRenderer()`)
+  await expect.poll(() => shell.evalMain('return deaths'), SOON).toBe(4)
+  await shell.evalMain(`const [{ webContents }] = electron.BrowserWindow.getAllWindows()
+    webContents.session.webRequest.onBeforeSendHeaders(null)`)
+  await shell.focus()
+  expect(await shell.until(({ windows }) => windows[0])).toMatchObject({ crashed: true, loading: false })
+  await shell.focus(window)
+  await expect.poll(() => shell.eval(window, 'document.forms.length').catch(String), SOON).toBe(1)
 })
 
 test("shows the form although the last user's page navigates as it is being left", async (context) => {

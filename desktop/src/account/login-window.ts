@@ -1,4 +1,5 @@
 // The main window that outlives every user's generation, and the sign-in that runs in it.
+import { setImmediate as nextTask } from 'node:timers/promises'
 import { BrowserWindow, type BrowserWindowConstructorOptions, type Event, nativeImage } from 'electron'
 import { DESKTOP_PRODUCT_NAME } from '../base/identity.ts'
 import { packagePath } from '../base/package-paths.ts'
@@ -28,6 +29,9 @@ const DEFAULT_WINDOW_WIDTH = 1120
 const DEFAULT_WINDOW_HEIGHT = 720
 const MIN_WINDOW_WIDTH = 640
 const MIN_WINDOW_HEIGHT = 480
+
+/** For a form that keeps dying. After that it is loaded again whenever the user turns to the window. */
+const MAX_AUTOMATIC_RELOADS = 3
 
 const PLATFORM_OPTIONS: Partial<Record<NodeJS.Platform, BrowserWindowConstructorOptions>> = {
   darwin: { titleBarStyle: 'hiddenInset' },
@@ -77,11 +81,15 @@ export async function runMainLoginSurface(
 
   const { webContents } = window
   const outcome = Promise.withResolvers<DesktopLoginSession | undefined>()
-  const intercept = submissionListener(window, options, outcome.resolve)
   const query = loginDocumentQuery(options.locale, DESKTOP_PRODUCT_NAME, logo, false)
+  let deaths = 0
   function loadForm(): void {
     if (window.isDestroyed()) return
-    window.loadFile(LOGIN_DOCUMENT, { query }).catch((cause: unknown) => {
+    const deathsBefore = deaths
+    window.loadFile(LOGIN_DOCUMENT, { query }).catch(async (cause: unknown) => {
+      // The end of the page's process breaks the load off, and may be reported after it.
+      await nextTask()
+      if (deaths > deathsBefore) return
       if (window.isDestroyed() || webContents.isDestroyed()) outcome.resolve(undefined)
       // An abort is the closing of the window, or a navigation of the last user's page, which is overruled below.
       else if (!isAbortedLoad(cause)) outcome.reject(cause)
@@ -94,9 +102,15 @@ export async function runMainLoginSurface(
     setImmediate(loadForm)
   }
   const stopListening = [
-    listen(webContents, { 'will-navigate': intercept, 'will-redirect': intercept }),
-    listen(webContents, { 'will-navigate': overruleOutgoingPage }),
-    listen(window, { closed: () => outcome.resolve(undefined) }),
+    serveSubmissions(window, options, outcome.resolve),
+    listen(webContents, {
+      'will-navigate': overruleOutgoingPage,
+      'render-process-gone': () => ++deaths <= MAX_AUTOMATIC_RELOADS && setImmediate(loadForm),
+    }),
+    listen(window, {
+      focus: () => webContents.isCrashed() && loadForm(),
+      closed: () => outcome.resolve(undefined),
+    }),
     onceReadyToShow(window, () => window.isVisible() || revealApplication(window)),
   ]
   loadForm()
@@ -108,27 +122,34 @@ export async function runMainLoginSurface(
 }
 
 /** Runs one sign-in at a time, and keeps the page informed. */
-function submissionListener(
+function serveSubmissions(
   window: BrowserWindow,
   { locale, login }: MainLoginSurfaceOptions,
   onSignedIn: (session: DesktopLoginSession) => void,
-): (event: Event<{ url: string }>) => Promise<void> {
+): () => void {
   let busy = false
-  return async (event) => {
+  const intercept = async (event: Event<{ url: string }>) => {
     // Also a malformed one: it holds the password, and would be handed to the system.
     if (event.url.toLowerCase().startsWith(USER_LOGIN_SCHEME)) event.preventDefault()
     const action = parseUserLoginAction(event.url)
     if (!action || busy) return
     busy = true
-    await dispatchLoginEvent(window, 'progress')
+    // Not awaited: a page that dies now would never answer.
+    dispatchLoginEvent(window, 'progress')
     try {
       onSignedIn(await login({ username: action.username, password: action.password }))
     } catch (cause) {
       busy = false
       const message = (cause instanceof Error && cause.message) || desktopLoginWindowCopy(locale).failed
-      await dispatchLoginEvent(window, 'error', message)
+      dispatchLoginEvent(window, 'error', message)
     }
   }
+  return listen(window.webContents, {
+    'will-navigate': intercept,
+    'will-redirect': intercept,
+    // A form that had to be loaded again meanwhile.
+    'did-finish-load': () => busy && dispatchLoginEvent(window, 'progress'),
+  })
 }
 
 function dispatchLoginEvent(window: BrowserWindow, kind: keyof typeof USER_LOGIN_EVENTS, detail?: string) {

@@ -112,7 +112,13 @@ export class Navigation {
     channel.on('Page.loadEventFired', () => this.#finish())
     channel.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId !== id) return
-      this.#finish()
+      // A load also stops when the page's process ends, and only a living page answers.
+      const stopped = this.#current
+      if (stopped?.finished === false)
+        channel.send('Runtime.evaluate', { expression: '' }).then(
+          () => stopped === this.#current && this.#finish(),
+          () => {},
+        )
       owner.loadStopped()
     })
 
