@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { permissions, temporaryFolder } from '../../testing/files.ts'
+import { whileLocked } from '../profiles/state/atomic-write.ts'
 import { desktopInstallationIdPath, getOrCreateDesktopInstallationId } from './installation-id.ts'
 
 const ID = '01234567-89ab-4cde-8f01-23456789abcd'
@@ -13,10 +14,10 @@ test('gives concurrent first callers the one id that is stored', async () => {
   expect(ids.map((id) => `${id}\n`)).toEqual([stored, stored, stored])
 })
 
-test('keeps a valid id and narrows its permissions', async () => {
+test('keeps a valid id, whoever holds its lock, and narrows its permissions', async () => {
   const folder = temporaryFolder({ 'identity/installation-id': ID })
   const path = desktopInstallationIdPath(folder)
-  expect(await getOrCreateDesktopInstallationId(folder)).toBe(ID)
+  expect(await whileLocked(path, () => getOrCreateDesktopInstallationId(folder))).toBe(ID)
   expect([permissions(dirname(path)), permissions(path)]).toEqual([0o700, 0o600])
 })
 

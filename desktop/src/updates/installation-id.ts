@@ -59,11 +59,11 @@ export async function getOrCreateDesktopInstallationId(
       () => new DesktopInstallationIdError('Desktop identity state directory must be an ordinary directory.'),
     ),
   )
-  return failingAs('Desktop installation identity could not be persisted safely.', () =>
-    whileLocked(
-      path,
-      async () => (await readId(path)) ?? storeId(path, (options.randomUUID ?? randomUUID)()),
-    ),
+  const findOrStore = async () => (await readId(path)) ?? storeId(path, (options.randomUUID ?? randomUUID)())
+  // Every start comes here, and all but the first can do without the lock, which something may have left behind.
+  return failingAs(
+    'Desktop installation identity could not be persisted safely.',
+    async () => (await readId(path)) ?? whileLocked(path, findOrStore),
   )
 }
 
