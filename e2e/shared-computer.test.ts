@@ -1,5 +1,5 @@
 // Several people at one computer, all of whom have been here before.
-import { chmodSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Shell } from 'stand-in-shell/client'
 import { expect, test } from 'vitest'
@@ -115,7 +115,7 @@ test('a home that cannot be entered is explained, and keeps nobody from signing 
   expect(machine.read('user-login/state.json')).toBe('')
 })
 
-test('a home and the application data, moved to another disk and linked, can be left, entered and recovered', async (context) => {
+test('a home and the application data, moved to a disk with other permissions and linked, can be left, entered and recovered', async (context) => {
   const { machine, erp } = await office(context, 'linux')
   const alice = homeOf(machine, 'alice')
   await writeDesktopLoginMemory(machine.userData, { userKey: 'alice' })
@@ -126,10 +126,14 @@ test('a home and the application data, moved to another disk and linked, can be 
     renameSync(folder, moved)
     symlinkSync(moved, folder)
   }
+  for (const entry of readdirSync(machine.userData, { recursive: true, withFileTypes: true }))
+    chmodSync(join(entry.parentPath, entry.name), entry.isDirectory() ? 0o777 : 0o666)
   // Differs from the profile's preferences, so that the start has to write it.
   writeFiles(disk, { 'alice/settings.yaml': 'tovu-desktop-notifications:\n  enabled: false\n' })
 
-  const shell = await machine.start()
+  const shell = await machine.launch()
+  // Others may have changed who is remembered.
+  await signIn(machine, shell, erp, 'alice')
   for (const account of ['bob', 'alice']) {
     await reportSignIn(shell, erp, account)
     await machine.healthy(shell)

@@ -25,6 +25,7 @@ import {
 import { installSessionEnd } from '../lifetime/session-end.ts'
 import { installShutdownRequests } from '../lifetime/shutdown.ts'
 import { DesktopStartupGeneration } from '../lifetime/startup-generation.ts'
+import { makeCopiedDataPrivate } from './copied-data.ts'
 import { StartExit } from './exit.ts'
 import { StartProgress } from './progress.ts'
 import { RecoveryDesk } from './recovery-desk.ts'
@@ -59,6 +60,8 @@ export interface Start {
 /** Nothing when this launch only had a message for the running instance. */
 export async function beginStart(reentry: StartReentry | undefined): Promise<Start | undefined> {
   applyEnvironmentFile()
+  const userDataDir = app.getPath('userData')
+  makeCopiedDataPrivate(userDataDir)
   if (
     (!reentry && !app.requestSingleInstanceLock()) ||
     isDesktopInstallerQuitRequest(process.argv, process.platform)
@@ -67,7 +70,6 @@ export async function beginStart(reentry: StartReentry | undefined): Promise<Sta
     return undefined
   }
 
-  const userDataDir = app.getPath('userData')
   const appVersion = desktopProductVersion()
   const tovuVersion = tovuProductVersion()
   const logSink = openMainLogSink(userDataDir, appVersion)
