@@ -166,6 +166,7 @@ const TEXTS = pairedTexts({
     dataOperationFailedTitle: 'Data operation failed',
     dataOperationFailedMessage:
       'The data directory was not changed. Choose an empty folder or an existing valid Tovu data directory, then try again.',
+    resetUnfinishedMessage: `The data directory is in the Trash or Recycle Bin, where you can still restore it, but the reset did not finish. Restart ${productNameEn} to begin with a clean Profile.`,
 
     diagnostics: 'Diagnostic archive',
     savingDiagnostics: 'Saving a local diagnostic archive…',
@@ -340,6 +341,7 @@ const TEXTS = pairedTexts({
     confirmFactoryResetAction: '重置并重装',
     dataOperationFailedTitle: '数据操作失败',
     dataOperationFailedMessage: '数据目录没有发生更改。请选择空文件夹或已有的合法 Tovu 数据目录后重试。',
+    resetUnfinishedMessage: `数据目录已移入系统废纸篓或回收站，仍可从中还原，但重置未能全部完成。请重启 ${productName} 以使用干净的 Profile。`,
 
     diagnostics: '诊断包',
     savingDiagnostics: '正在保存本地诊断包…',

@@ -2,7 +2,7 @@
 import { lstatSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { examine, PRIVATE_DIRECTORY_MODE } from '../base/state-file.ts'
-import { desktopError } from '../contracts/errors.ts'
+import { desktopError, errorMessage } from '../contracts/errors.ts'
 import { DESKTOP_PROFILE_NAME, isDesktopProfileName } from '../profiles/catalog/profile-name.ts'
 import { clearDesktopProfileCheckpoint } from '../profiles/checkpoints/store.ts'
 import { clearDesktopProfilePluginState, desktopPluginStatePath } from '../profiles/plugins/disabled-state.ts'
@@ -18,6 +18,11 @@ export interface DesktopFactoryResetOptions {
   readonly protectedPaths: readonly string[]
   trashItem(path: string): Promise<void>
   clearProfileUsageHistory?(profileDir: string): void
+}
+
+/** The home is in the trash, but not all that the launcher knows of its profiles is forgotten. */
+export class UnfinishedResetError extends Error {
+  override readonly name = 'UnfinishedResetError'
 }
 
 export function assertDesktopFactoryResetTarget(
@@ -47,7 +52,20 @@ export async function resetDesktopDataDirectory(options: DesktopFactoryResetOpti
   const names = new Set([DESKTOP_PROFILE_NAME, ...readdirSync(join(target, 'profiles'))])
 
   await options.trashItem(target)
-  // At once: the locator still names this folder, and no start succeeds while it is missing.
+  try {
+    await beginAfresh(options, target, names)
+  } catch (cause) {
+    throw new UnfinishedResetError(errorMessage(cause), { cause })
+  }
+  return target
+}
+
+async function beginAfresh(
+  { userDataDir, clearProfileUsageHistory }: DesktopFactoryResetOptions,
+  target: string,
+  names: ReadonlySet<string>,
+): Promise<void> {
+  // First: the locator still names this folder, and no start succeeds while it is missing.
   mkdirSync(target, { mode: PRIVATE_DIRECTORY_MODE })
   if (!lstatSync(target).isDirectory())
     throw desktopError('factory-reset data directory could not be recreated safely')
@@ -59,9 +77,8 @@ export async function resetDesktopDataDirectory(options: DesktopFactoryResetOpti
     await clearDesktopSetupWizardState(userDataDir, profileDir)
     clearDesktopProfileCheckpoint(userDataDir, profileDir)
     if (!isDesktopProfileName(name)) continue
-    options.clearProfileUsageHistory?.(profileDir)
+    clearProfileUsageHistory?.(profileDir)
     await clearDesktopProfilePluginState(desktopPluginStatePath(userDataDir), name)
   }
   await selectDesktopMarketProvider(userDataDir, 'disabled')
-  return target
 }

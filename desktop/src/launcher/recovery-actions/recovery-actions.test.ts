@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { temporaryFolder, writeFiles } from '../../../testing/files.ts'
 import { resolveDesktopDataDirectory } from '../../homes/data-directory.ts'
 import { acquireDesktopDataOperationLock } from '../../homes/desktop-data-operation-lock.ts'
+import { UnfinishedResetError } from '../../homes/factory-reset.ts'
 import { createDesktopWebProfile } from '../../profiles/catalog/creation.ts'
 import { desktopProfileStatePath, selectDesktopProfile } from '../../profiles/catalog/selection.ts'
 import { handSelectionTo } from '../../profiles/catalog/selection-owner.ts'
@@ -126,7 +127,7 @@ test('a reset trashes the home whole and forgets its profiles', async () => {
 test('a reset whose clean-up fails says so, and still leaves a home to start in', async () => {
   const { homeDir, userDataDir, data } = machine()
   writeFiles(userDataDir, { 'profile-preferences': 'a file where a folder belongs' })
-  await expect(data.resetDirectory()).rejects.toThrow()
+  await expect(data.resetDirectory()).rejects.toThrow(UnfinishedResetError)
   expect(readdirSync(homeDir)).toEqual([])
 })
 

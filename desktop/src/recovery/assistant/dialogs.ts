@@ -11,6 +11,7 @@ import {
   type DesktopRecoveryCopy,
   desktopRecoveryCopy,
 } from '../../contracts/recovery-texts.ts'
+import { UnfinishedResetError } from '../../homes/factory-reset.ts'
 import type { DesktopDialogOptions } from '../../local-windows/dialog/dialog-state.ts'
 import { desktopRestartConfirmationCopy } from '../../native/texts/confirmation-texts.ts'
 import type { DesktopStartupRecoveryCheckpointPreview } from '../controller.ts'
@@ -115,7 +116,11 @@ export function failureDialog(
     case 'apply-data-directory':
     case 'restore-default-data-directory':
     case 'factory-reset':
-      return failure(copy.dataOperationFailedTitle, copy.dataOperationFailedMessage, errorMessage(cause))
+      return failure(
+        copy.dataOperationFailedTitle,
+        cause instanceof UnfinishedResetError ? copy.resetUnfinishedMessage : copy.dataOperationFailedMessage,
+        errorMessage(cause),
+      )
     default:
       return undefined
   }

@@ -8,6 +8,7 @@ import type {
   DesktopStartupRecoveryAction,
   DesktopStartupRecoveryViewModel,
 } from '../../contracts/recovery.ts'
+import { UnfinishedResetError } from '../../homes/factory-reset.ts'
 import type { DesktopDialogOptions } from '../../local-windows/dialog/dialog-state.ts'
 import type { DesktopStartupRecoveryWindowOptions } from '../capabilities.ts'
 import { handleRecoveryAction } from './actions.ts'
@@ -160,6 +161,18 @@ test('ends with the result of a confirmed Safe Mode, default directory or reset'
   expect(restored.data.restoreDefaultDirectory).toHaveBeenCalledWith(expect.any(AbortSignal), true)
   expect(reset.data.resetDirectory).toHaveBeenCalledOnce()
   expect(reset.dialogs()[0]?.detail).toContain('\n\n/data/home\n\n')
+})
+
+test('says where the data is after a reset that failed, before and after the trash took it', async () => {
+  const { act, data, dialogs } = await openAssistant()
+  for (const cause of [new Error('no trash'), new UnfinishedResetError('disk full')]) {
+    data.resetDirectory.mockRejectedValueOnce(cause)
+    await act({ action: 'factory-reset' })
+  }
+  expect(dialogs().filter(({ type }) => type === 'error')).toMatchObject([
+    { message: expect.stringContaining('was not changed'), detail: 'no trash' },
+    { message: expect.stringContaining('is in the Trash'), detail: 'disk full' },
+  ])
 })
 
 test('shares one archive, tries again after a failure and lets the user see that failure', async () => {
