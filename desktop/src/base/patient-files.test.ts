@@ -13,6 +13,6 @@ test.each([
   const operation = vi.fn(() => {
     throw Object.assign(new Error(code), { code, path })
   })
-  expect(() => retryWhileRefused(operation, undefined, (ms) => (waited += ms))).toThrow(code)
+  expect(() => retryWhileRefused(operation, { wait: (ms) => (waited += ms) })).toThrow(code)
   expect([operation.mock.calls.length, waited]).toEqual([attempts, patience])
 })

@@ -1,6 +1,8 @@
 // On Windows a virus scanner, an indexer or a process that is still ending holds a file or folder for a moment,
-// up to two seconds. Renaming, removing or opening it is refused until then, so these try again. They block,
-// since most of their callers run before the first window or as the process exits.
+// up to two seconds. Renaming, removing or opening it is refused until then, so these try again.
+//
+// The synchronous ones block the process meanwhile, for up to 3 s. Most of their callers run before the first window
+// or as the process exits; what runs under the user's hands waits in the background, or with less patience.
 import * as fs from 'node:fs'
 import * as promises from 'node:fs/promises'
 import { dirname } from 'node:path'
@@ -22,8 +24,8 @@ const SHORT_PATIENCE_MS = 200
 const WARY_MS = 60_000
 const waryUntil = new Map<string, number>()
 
-export function renameSync(from: string, to: string): void {
-  retryWhileRefused(() => fs.renameSync(from, to))
+export function renameSync(from: string, to: string, patienceMs?: number): void {
+  retryWhileRefused(() => fs.renameSync(from, to), { patienceMs })
 }
 
 export function unlinkSync(path: fs.PathLike): void {
@@ -53,16 +55,21 @@ export async function removeFile(path: string, patienceMs?: number): Promise<voi
   await retryInBackground(() => promises.rm(path, { force: true }), patienceMs)
 }
 
+interface BlockingRetryOptions {
+  readonly refusals?: readonly string[]
+  readonly patienceMs?: number | undefined
+  wait?(ms: number): void
+}
+
 export function retryWhileRefused<Result>(
   operation: () => Result,
-  refusals: readonly string[] = PASSING_REFUSALS,
-  wait: (ms: number) => void = block,
+  { refusals = PASSING_REFUSALS, patienceMs, wait = block }: BlockingRetryOptions = {},
 ): Result {
   for (let ms = 10, waited = 0; ; ms = Math.min(ms + 10, LONGEST_WAIT_MS)) {
     try {
       return operation()
     } catch (cause) {
-      if (!isOneOf(refusals, errorCode(cause)) || hasLasted(cause, waited)) throw cause
+      throwUnlessPassing(cause, refusals, waited, patienceMs)
     }
     wait(ms)
     waited += ms
@@ -79,20 +86,27 @@ export async function retryInBackground<Result>(
     try {
       return await operation()
     } catch (cause) {
-      if (!isOneOf(PASSING_REFUSALS, errorCode(cause)) || hasLasted(cause, waited, patienceMs)) throw cause
+      throwUnlessPassing(cause, PASSING_REFUSALS, waited, patienceMs)
     }
     await pause(ms, undefined, { signal })
     waited += ms
   }
 }
 
-function hasLasted(refusal: unknown, waited: number, patienceMs?: number): boolean {
-  const folder = isRecord(refusal) ? dirname(String(refusal.path)) : ''
+/** Returns only while the refusal may still pass. One that has lasted makes its folder one to be wary of. */
+function throwUnlessPassing(
+  cause: unknown,
+  refusals: readonly string[],
+  waited: number,
+  patienceMs?: number,
+): void {
+  if (!isOneOf(refusals, errorCode(cause))) throw cause
+  const folder = isRecord(cause) ? dirname(String(cause.path)) : ''
   const lasting = [...waryUntil].filter(([, until]) => performance.now() < until)
   const isWary = lasting.length > 1 || lasting.some(([name]) => name === folder)
-  if (waited < (patienceMs ?? (isWary ? SHORT_PATIENCE_MS : PATIENCE_MS))) return false
-  if (!isWary) waryUntil.set(folder, performance.now() + WARY_MS)
-  return true
+  if (waited < (patienceMs ?? (isWary ? SHORT_PATIENCE_MS : PATIENCE_MS))) return
+  if (!isWary && waited >= PATIENCE_MS) waryUntil.set(folder, performance.now() + WARY_MS)
+  throw cause
 }
 
 function block(ms: number): void {

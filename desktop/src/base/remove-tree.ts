@@ -16,7 +16,7 @@ export function removeTree(path: string): void {
   // As bytes, since on Linux a name need not be text.
   const entry = Buffer.from(toNamespacedPath(path))
   // A process that is still ending may go on writing into the folder.
-  retryWhileRefused(() => withPlainFiles(() => removeEntry(entry)), ['ENOTEMPTY'])
+  retryWhileRefused(() => withPlainFiles(() => removeEntry(entry)), { refusals: ['ENOTEMPTY'] })
 }
 
 function removeEntry(path: Buffer): void {

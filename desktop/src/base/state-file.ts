@@ -41,6 +41,14 @@ export interface ModeOptions {
   readonly bestEffortMode?: boolean
 }
 
+export interface ReplaceOptions extends ModeOptions {
+  readonly mode?: number
+  readonly directoryMode?: number
+  readonly temporaryName?: string
+  /** How long the process may stand still while the system refuses to replace the file. */
+  readonly patienceMs?: number | undefined
+}
+
 /** The entry at the path itself, never the target of a link; nothing when it is missing. */
 export function examine(path: string): Stats | undefined {
   return lstatSync(path, { throwIfNoEntry: false })
@@ -112,13 +120,14 @@ export function replaceFile(
     directoryMode = PRIVATE_DIRECTORY_MODE,
     temporaryName = `.${randomUUID()}.tmp`,
     bestEffortMode = false,
-  } = {},
+    patienceMs,
+  }: ReplaceOptions = {},
 ): void {
   mkdirSync(dirname(path), { recursive: true, mode: directoryMode })
   const temporary = join(dirname(path), temporaryName)
   try {
     createFile(temporary, content, mode, { bestEffortMode })
-    renameSync(temporary, path)
+    renameSync(temporary, path, patienceMs)
   } catch (cause) {
     attempt(() => unlinkSync(temporary))
     throw cause

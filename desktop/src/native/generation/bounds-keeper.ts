@@ -10,6 +10,9 @@ import {
 
 export const WINDOW_STATE_WRITE_DELAY_MS = 250
 
+/** The window stands still while its file is refused, and a later save makes up for one that is skipped. */
+const PATIENCE_IN_USE_MS = 200
+
 interface MeasurableWindow {
   isDestroyed(): boolean
   getNormalBounds(): MainWindowBounds
@@ -46,12 +49,21 @@ export class BoundsKeeper {
   }
 
   save(window: MeasurableWindow): void {
+    this.#write(window, PATIENCE_IN_USE_MS)
+  }
+
+  /** As the window goes, when there is no later save. */
+  saveLast(window: MeasurableWindow): void {
+    this.#write(window)
+  }
+
+  #write(window: MeasurableWindow, patienceMs?: number): void {
     this.#pendingSave.cancel()
     if (window.isDestroyed()) return
     const bounds = window.getNormalBounds()
     if (this.#saved && sameMainWindowBounds(bounds, this.#saved)) return
     try {
-      this.#store.write(bounds)
+      this.#store.write(bounds, patienceMs)
       this.#saved = bounds
     } catch (cause) {
       this.#logError(`failed to save main-window state: ${errorMessage(cause)}`)

@@ -38,8 +38,8 @@ export class WindowBehaviour {
       showOnActivation(window, show, platform),
       listen(window, {
         close: (event) => {
+          if (isQuitting()) return bounds.saveLast(window)
           bounds.save(window)
-          if (isQuitting()) return
           event.preventDefault()
           this.#hider.hide()
         },
@@ -67,7 +67,7 @@ export class WindowBehaviour {
 
   dispose(): void {
     this.#attention.clear()
-    this.#options.bounds.save(this.#window)
+    this.#options.bounds.saveLast(this.#window)
     for (const stop of this.#stopListening) stop()
   }
 }

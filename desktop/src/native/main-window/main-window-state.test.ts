@@ -1,4 +1,5 @@
-import { readdirSync, symlinkSync } from 'node:fs'
+import fs, { readdirSync, symlinkSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { permissions, temporaryFolder } from '../../../testing/files.ts'
@@ -33,6 +34,29 @@ test('writes where a drag ends, privately, and not again while nothing changes',
   expect(store.read()).toEqual(box(-1200, 48, 1360, 820))
   expect(readdirSync(folder)).toEqual([MAIN_WINDOW_STATE_FILENAME])
   expect(permissions(store.statePath)).toBe(0o600)
+})
+
+test('holds the window up only briefly while its file is refused, except as it goes', () => {
+  const rename = vi.spyOn(fs, 'renameSync').mockImplementation(() => {
+    throw Object.assign(new Error('EPERM'), { code: 'EPERM' })
+  })
+  vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out')
+  syncBuiltinESMExports()
+  onTestFinished(() => {
+    vi.restoreAllMocks()
+    syncBuiltinESMExports()
+  })
+
+  const folder = temporaryFolder()
+  const keeper = new BoundsKeeper(new FileMainWindowStateStore(folder), () => {})
+  const window = { isDestroyed: () => false, getNormalBounds: () => box(0, 0, 900, 640) }
+  const tries = (['save', 'save', 'saveLast'] as const).map((save) => {
+    rename.mockClear()
+    keeper[save](window)
+    return rename.mock.calls.length
+  })
+  expect(tries).toEqual([7, 7, 36])
+  expect(readdirSync(folder)).toEqual([])
 })
 
 test.for([

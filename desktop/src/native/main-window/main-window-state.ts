@@ -17,7 +17,7 @@ export interface MainWindowBounds {
 
 export interface MainWindowStateStore {
   read(): MainWindowBounds | undefined
-  write(bounds: MainWindowBounds): void
+  write(bounds: MainWindowBounds, patienceMs?: number): void
 }
 
 /** Never repairs a bad file: the next write replaces it. */
@@ -43,9 +43,9 @@ export class FileMainWindowStateStore implements MainWindowStateStore {
     return parseBounds(state.bounds)
   }
 
-  write(bounds: MainWindowBounds): void {
+  write(bounds: MainWindowBounds, patienceMs?: number): void {
     const state = { version: 1, bounds: parseBounds(bounds) }
-    replaceFile(this.statePath, `${JSON.stringify(state, null, 2)}\n`)
+    replaceFile(this.statePath, `${JSON.stringify(state, null, 2)}\n`, { patienceMs })
   }
 }
 
