@@ -4,6 +4,7 @@ import type { WebContents } from 'electron'
 import { desktopError } from '../../contracts/errors.ts'
 import type { DesktopRendererAccessHeader, DesktopShellSpec } from '../../contracts/runtime.ts'
 import { once } from '../../contracts/single-run.ts'
+import { untilAnswered } from '../../contracts/unanswered.ts'
 
 interface RequestFrame {
   readonly detached: boolean
@@ -27,13 +28,15 @@ export async function authenticateRendererSession(
   spec: DesktopShellSpec,
 ): Promise<void> {
   const { name, value } = spec.rendererAccessHeader
-  const response = await renderer.session.fetch(spec.authenticationUrl, {
-    method: 'GET',
-    credentials: 'include',
-    redirect: 'follow',
-    cache: 'no-store',
-    headers: { [name]: value },
-  })
+  const response = await untilAnswered(() =>
+    renderer.session.fetch(spec.authenticationUrl, {
+      method: 'GET',
+      credentials: 'include',
+      redirect: 'follow',
+      cache: 'no-store',
+      headers: { [name]: value },
+    }),
+  )
   await response.body?.cancel()
   if (response.status !== 200)
     throw desktopError(`browser authentication failed with HTTP ${response.status}`)

@@ -34,6 +34,9 @@ export interface NavigationOwner {
   loadFailed(error: LoadError, frame: Frame): void
 }
 
+/** About the second, Electron can be silent. */
+const UNREPORTED = ['ERR_ABORTED', 'ERR_NETWORK_CHANGED']
+
 const BROWSER_SCHEMES = /^(https?|file|about|blob|data|chrome[a-z-]*):/
 
 const RESOURCE_TYPES: Record<string, ResourceType> = {
@@ -201,7 +204,7 @@ export class Navigation {
       if (document.requestId !== requestId) continue
       this.#stopAwaiting(frame)
       const error = new LoadError(errorText, document.url)
-      if (error.code !== 'ERR_ABORTED') this.#owner.loadFailed(error, frame)
+      if (!UNREPORTED.includes(error.code)) this.#owner.loadFailed(error, frame)
     }
   }
 
