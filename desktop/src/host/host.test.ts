@@ -314,8 +314,10 @@ it('heeds and keeps what was saved since the generation was composed', async () 
 
 it('keeps the access that it was composed with when another setting is misspelt', async () => {
   const access = { openBrowser: true, networkExposure: 'lan' }
-  const host = await bootTestHost({ settings: { 'tovu-desktop': { ...access, logLevel: 'loud' } } })
+  const settings = { 'tovu-desktop': { ...access, logLevel: 'loud' } }
+  const host = await bootTestHost({ settings, files: SETTINGS_ROUTE })
   expect(host.prepareCertificate).toHaveBeenCalledOnce()
+  await set(host, 'tovu-desktop-notifications', { enabled: false })
   await eventually(() => storedPreferences(host)).toMatchObject(access)
   expect(host.runtime.requestRestart).not.toHaveBeenCalled()
 })

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { desktopError } from '../../contracts/errors.ts'
 import type { DesktopNotificationSettings } from '../../contracts/notification-settings.ts'
 import { withEffectiveBrowserAccess } from '../settings/browser-access.ts'
@@ -62,7 +63,10 @@ export class DesktopProfilePreferenceQueue {
     if (this.#stopping) return Promise.reject(desktopError('Profile preferences are stopping'))
     const write = this.#tail.then(async () => {
       const next = update(this.#current)
-      this.#current = await writeDesktopProfilePreferences(this.#userDataDir, this.#profileDir, next)
+      // Most starts change nothing, and must not need room on the disk for that.
+      const isUnchanged = isDeepStrictEqual({ ...this.#current, ...next }, this.#current)
+      if (!isUnchanged)
+        this.#current = await writeDesktopProfilePreferences(this.#userDataDir, this.#profileDir, next)
       return this.#current
     })
     this.#tail = Promise.allSettled([write])

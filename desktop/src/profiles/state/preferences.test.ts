@@ -95,9 +95,10 @@ it('refuses to read from an open folder, which a write narrows again', async () 
 })
 
 describe('the queue', () => {
-  it('builds each write on the last that succeeded, and lands them all before it stops', async () => {
+  it('writes only changes, each built on the last that succeeded, and lands them all before it stops', async () => {
     const { data, state } = await stored()
     const queue = new DesktopProfilePreferenceQueue(data, PROFILE, state)
+    expect(await queue.captureSettings(() => ({ desktop, notifications }))).toBe(state)
     const quiet = { ...notifications, enabled: false }
     const unreadable = () => {
       throw new Error('no settings')
