@@ -6,6 +6,7 @@ import { testErp } from '../../../testing/erp.ts'
 import { permissions, temporaryFolder } from '../../../testing/files.ts'
 import { AuditOutbox, MAX_QUEUED } from './outbox.ts'
 import { SPOOL_DIR_NAME } from './spool.ts'
+import { isWebPage } from './web-page.ts'
 
 const DAY_MS = 86_400_000
 const range = (length: number) => Array.from({ length }, (_, index) => index)
@@ -159,6 +160,11 @@ test.each([
   expect(audit.warn).toHaveBeenCalledTimes(isPage ? 1 : 0)
   await outbox.flush()
   expect(audit.received()).toEqual(isPage ? [0] : [])
+})
+
+test('an answer need not end to be told from a web page', async () => {
+  const body = new ReadableStream({ start: (stream) => stream.enqueue(Buffer.from('{"accepted":1')) })
+  expect(await isWebPage(new Response(body))).toBe(false)
 })
 
 test("a stop takes no token that is new by then, since it may be the next user's", async () => {

@@ -11,14 +11,14 @@ export async function isWebPage(response: Response): Promise<boolean> {
   return FIRST_TAG.test(text.replace(BEFORE_FIRST_TAG, ''))
 }
 
-/** Whatever came before the answer broke off or the request was given up. */
+/** Whatever came before the answer broke off, the request was given up, or a text began that is no tag. */
 async function beginningOf({ body }: Response): Promise<string> {
   const decoder = new TextDecoder()
   let text = ''
   try {
     for await (const chunk of body ?? []) {
       text += decoder.decode(chunk, { stream: true })
-      if (text.length >= BEGINNING) break
+      if (text.length >= BEGINNING || /^\s*[^\s<]/.test(text)) break
     }
   } catch {}
   return text.slice(0, BEGINNING)
