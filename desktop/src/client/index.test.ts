@@ -53,6 +53,15 @@ test("on Linux, adds the rail and the account menu to the framework's own layout
   await page.getByRole('button', { name: 'admin' }).locator('[data-icon=user]').waitFor()
 
   await signIn(page)
+  // However often an open dialog is asked for, the page can still reach the Host.
+  const { showManualCheckResult, revealDialogs } = host.runtime.updates
+  showManualCheckResult.mockReturnValue(new Promise(() => {}))
+  for (let check = 0; check <= 6; check++) {
+    await avatar.click()
+    for (const name of ['help', 'check-updates']) await item(name).click()
+    await eventually(() => revealDialogs).toHaveBeenCalledTimes(check)
+    await item('profile').waitFor({ state: 'hidden' })
+  }
   await page.getByRole('button', { name: '测试管理员' }).click()
   for (const name of ['help', 'logs', 'open-logs-folder']) await item(name).click()
   await eventually(() => host.runtime.runMenuAction).toHaveBeenCalledExactlyOnceWith('openLogsDirectory')

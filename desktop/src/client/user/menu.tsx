@@ -21,9 +21,17 @@ type MenuItems = NonNullable<MenuProps['items']>
 
 const api = createDesktopSettingsApi()
 
+// A check is answered once its dialogs are closed. Only the last one waits for that, since a page has few connections.
+let lastCheck: AbortController | undefined
+const updatesApi = createDesktopSettingsApi((path, init) => {
+  lastCheck?.abort()
+  lastCheck = new AbortController()
+  return fetch(path, { ...init, signal: lastCheck.signal })
+})
+
 // The Host and the launcher show their own results and log their own failures.
 const send = (action: DesktopMenuAction) => () => api.runMenuAction(action).catch(() => {})
-const checkForUpdates = () => api.checkForUpdates().catch(() => {})
+const checkForUpdates = () => updatesApi.checkForUpdates().catch(() => {})
 const openProfile = () => RAIL_SERVICE.setActiveEntry(DESKTOP_USER_RAIL_ENTRY_ID)
 const signOut = () => activeUserProvider()?.signOut()
 
