@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { temporaryFolder, writeFiles } from '../../../testing/files.ts'
@@ -48,6 +48,30 @@ it('rolls a profile back offline to a checkpoint whose last install was cut shor
   const hooks = recoveryControllerHooks(runtime, runtime, { error: vi.fn(), errorCause: vi.fn() })
   await hooks.afterCheckpointRestore(checkpoints.restoreSlot('slot-1'))
   expect(existsSync(join(profileDir, 'node_modules/plugin'))).toBe(true)
+})
+
+it('keeps the installed packages whole while those of a checkpoint cannot be downloaded', async () => {
+  const { origin } = await packageRegistry([
+    { manifest: { name: 'plugin', version: '1.0.0', dependencies: { library: '1.0.0' } } },
+    { manifest: { name: 'plugin', version: '2.0.0' } },
+    { manifest: { name: 'library', version: '1.0.0' }, download: 'breaks off' },
+  ])
+  const runtime = packageRuntime({
+    'profiles/work/package.json': '{"dependencies":{"plugin":"1.0.0"}}',
+    'profiles/work/pnpm-workspace.yaml': 'fetchRetries: 0\n',
+    'profiles/work/.npmrc': `registry=${origin}`,
+  })
+  const { profileDir } = runtime
+  reconcileProfileWorkspace(profileDir)
+  await runPnpm(runtime, ['install', '--lockfile-only'])
+  const checkpoints = new DesktopProfileCheckpoint({ userDataDir: temporaryFolder(), profileDir })
+  checkpoints.captureHealthy()
+  await runPnpm(runtime, ['add', 'plugin@2.0.0'])
+
+  const hooks = recoveryControllerHooks(runtime, runtime, { error: vi.fn(), errorCause: vi.fn() })
+  const rollback = hooks.afterCheckpointRestore(checkpoints.restoreSlot('slot-1'))
+  await expect(rollback).rejects.toThrow('could not be rebuilt')
+  expect(readFileSync(join(profileDir, 'node_modules/plugin/package.json'), 'utf8')).toContain('2.0.0')
 })
 
 it('rolls a moved profile back without installing everything again', async () => {

@@ -73,16 +73,16 @@ export async function materializeProfile(
  * Downloads what an install needs, by a trial beside the installed packages. pnpm replaces those as others arrive,
  * so an install that fails halfway can leave a plugin without its library.
  */
-export async function downloadProfilePackages(options: ProfileMaterializerOptions): Promise<void> {
+export async function downloadProfilePackages(
+  options: ProfileMaterializerOptions,
+  patience: readonly string[] = [],
+): Promise<void> {
   validate(options)
   const folder = '.trial-install'
-  const trial = ['--ignore-scripts', `--config.modulesDir=${folder}`]
-  // Not as `--config.`, which would make texts of the numbers.
-  const impatience = ['--fetch-retries=0', '--fetch-timeout=10000']
   const path = join(options.profileDir, folder)
   removeTree(path)
   try {
-    await runPnpm(options, [...UPDATE, ...trial, ...impatience])
+    await runPnpm(options, [...UPDATE, '--ignore-scripts', `--config.modulesDir=${folder}`, ...patience])
   } finally {
     removeTree(path)
   }

@@ -20,6 +20,12 @@ import type { Launch } from './readiness.ts'
 import type { Compose } from './settings.ts'
 
 /**
+ * How long a start waits for packages that it can do without. What has arrived by then is kept for the next one.
+ * Not as `--config.`, which would make texts of the numbers.
+ */
+const BRIEFLY = ['--fetch-retries=0', '--fetch-timeout=10000']
+
+/**
  * Composes the profile with its packages complete. They are installed when it cannot do without, and when a
  * rollback that was cut short still owes them: then a failure is only logged, since those from before may do.
  */
@@ -82,7 +88,7 @@ async function install(
   try {
     await generation.run(async (signal) => {
       const options = { ...commands, homeDir, profileDir, updateLockfile: true, signal }
-      if (downloadFirst) await downloadProfilePackages(options)
+      if (downloadFirst) await downloadProfilePackages(options, BRIEFLY)
       await materializeProfile(options)
     })
     adoptInstalledStoreLimit(profileDir, runtime.platform)
