@@ -54,7 +54,7 @@ export async function composeWithPackages(
     if (!required && !owed) throw cause
   }
 
-  progress.enter('runtime-bootstrap')
+  if (required) progress.enter('runtime-bootstrap')
   logger.error(`tovu-plugin-desktop: ${task} with packaged pnpm`)
   try {
     await install(start, launch, profile, !required)
