@@ -23,7 +23,7 @@ import type { Compose } from './settings.ts'
  * How long a start waits for packages that it can do without. What has arrived by then is kept for the next one.
  * Not as `--config.`, which would make texts of the numbers.
  */
-const BRIEFLY = ['--fetch-retries=0', '--fetch-timeout=10000']
+const BRIEFLY = ['--fetch-retries=0', '--fetch-timeout=30000']
 
 /**
  * Composes the profile with its packages complete. They are installed when it cannot do without, and when a
