@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../testing/files.ts'
 import { whileLocked } from './atomic-write.ts'
 
-test('a lock that could not be released keeps no later task of this process waiting', async () => {
+test('a lock that could not be released keeps no other task of this process waiting', async () => {
   const path = join(temporaryFolder(), 'state.json')
   // A virus scanner is reading the file of the lock.
   const removal = vi.spyOn(fs, 'rmSync').mockImplementationOnce(() => {
@@ -27,8 +27,8 @@ test('a lock that could not be released keeps no later task of this process wait
       if (name === 'b') throw new Error('nothing to change')
       return name
     })
-  expect(await change('a')).toBe('a')
-  expect(await Promise.allSettled([change('b'), change('c')])).toMatchObject([
+  expect(await Promise.allSettled([change('a'), change('b'), change('c')])).toMatchObject([
+    { value: 'a' },
     { reason: { message: 'nothing to change' } },
     { value: 'c' },
   ])

@@ -10,36 +10,33 @@ export function writeAtomically(path: string, text: string, mode = PRIVATE_FILE_
   return retryInBackground(() => writeFileAtomic(path, text, { mode, dirMode: PRIVATE_DIRECTORY_MODE }))
 }
 
-/**
- * The locks whose release was refused, each with the latest task under it. They are still this process's, and would
- * keep it waiting for ever.
- */
-const keptLocks = new Map<string, Promise<unknown>>()
+/** The latest task of this process under each lock. The next waits for it, and so never at a lock that stays held. */
+const latest = new Map<string, Promise<unknown>>()
 
-export async function whileLocked<T>(
-  path: string,
-  task: () => Promise<T>,
-  options?: FileLockOptions,
-): Promise<T> {
-  const latest = keptLocks.get(path)
-  if (latest) {
-    const next = latest.then(task)
-    keptLocks.set(path, Promise.allSettled([next]))
-    return next
-  }
+/** The locks that this process holds. One whose release was refused stays held, and serves every later task. */
+const held = new Set<string>()
 
+export function whileLocked<T>(path: string, task: () => Promise<T>, options?: FileLockOptions): Promise<T> {
+  const result = (latest.get(path) ?? Promise.resolve()).then(() => runLocked(path, task, options))
+  latest.set(path, Promise.allSettled([result]))
+  return result
+}
+
+async function runLocked<T>(path: string, task: () => Promise<T>, options?: FileLockOptions): Promise<T> {
+  if (held.has(path)) return task()
   const result = onceAsync(task)
-  let hasRun = false
   const run = async () => {
-    hasRun = true
+    held.add(path)
     await Promise.allSettled([result()])
   }
-  await retryInBackground(() =>
-    withFileLock(path, run, options).catch((cause) => {
-      if (!hasRun) throw cause
-      // A failure of the task comes with its result, so this is one of the release.
-      keptLocks.set(path, Promise.resolve())
-    }),
-  )
+  await retryInBackground(async () => {
+    try {
+      await withFileLock(path, run, options)
+      held.delete(path)
+    } catch (cause) {
+      // Once the lock is held, only its release can fail here.
+      if (!held.has(path)) throw cause
+    }
+  })
   return result()
 }
