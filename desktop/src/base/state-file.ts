@@ -16,7 +16,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { attempt } from '../contracts/attempt.ts'
-import { openSync, renameSync, unlinkSync } from './patient-files.ts'
+import { openSync, removeFile, renameSync, unlinkSync } from './patient-files.ts'
 
 export const PRIVATE_FILE_MODE = 0o600
 export const EXECUTABLE_FILE_MODE = 0o700
@@ -129,7 +129,9 @@ export function replaceFile(
     createFile(temporary, content, mode, { bestEffortMode })
     renameSync(temporary, path, patienceMs)
   } catch (cause) {
-    attempt(() => unlinkSync(temporary))
+    // What is refused is often the temporary file, which a scanner reads. Its removal then takes as long.
+    if (patienceMs === undefined) attempt(() => unlinkSync(temporary))
+    else removeFile(temporary).catch(() => {})
     throw cause
   }
 }

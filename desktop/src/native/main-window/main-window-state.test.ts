@@ -36,11 +36,18 @@ test('writes where a drag ends, privately, and not again while nothing changes',
   expect(permissions(store.statePath)).toBe(0o600)
 })
 
-test('holds the window up only briefly while its file is refused, except as it goes', () => {
-  const rename = vi.spyOn(fs, 'renameSync').mockImplementation(() => {
-    throw Object.assign(new Error('EPERM'), { code: 'EPERM' })
+test('holds the window up only briefly while its file is refused, except as it goes', async () => {
+  // A virus scanner is reading the new file.
+  for (const name of ['renameSync', 'unlinkSync'] as const) {
+    vi.spyOn(fs, name).mockImplementation(() => {
+      throw Object.assign(new Error('EPERM'), { code: 'EPERM' })
+    })
+  }
+  let blockedMs = 0
+  vi.spyOn(Atomics, 'wait').mockImplementation((_array, _index, _value, ms = 0) => {
+    blockedMs += ms
+    return 'timed-out'
   })
-  vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out')
   syncBuiltinESMExports()
   onTestFinished(() => {
     vi.restoreAllMocks()
@@ -50,13 +57,12 @@ test('holds the window up only briefly while its file is refused, except as it g
   const folder = temporaryFolder()
   const keeper = new BoundsKeeper(new FileMainWindowStateStore(folder), () => {})
   const window = { isDestroyed: () => false, getNormalBounds: () => box(0, 0, 900, 640) }
-  const tries = (['save', 'save', 'saveLast'] as const).map((save) => {
-    rename.mockClear()
-    keeper[save](window)
-    return rename.mock.calls.length
-  })
-  expect(tries).toEqual([7, 7, 36])
-  expect(readdirSync(folder)).toEqual([])
+  keeper.save(window)
+  keeper.save(window)
+  expect(blockedMs).toBeLessThan(500)
+  await expect.poll(() => readdirSync(folder)).toEqual([])
+  keeper.saveLast(window)
+  expect(blockedMs).toBeGreaterThan(3000)
 })
 
 test.for([
