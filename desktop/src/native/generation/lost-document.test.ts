@@ -1,8 +1,9 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { recordingServer, startNativeShell } from '../../../testing/native-shell.ts'
 
-test('a page whose sign-in and document get lost at first is asked for again', async (context) => {
-  const { shell, main } = await startNativeShell(context, { STAND_IN_PLATFORM: 'darwin' })
+test('a page whose sign-in and document get lost at first is asked for again, and one that was replaced is not', async (context) => {
+  const { shell, main } = await startNativeShell(context)
   const visits: (string | undefined)[] = []
   const { origin } = await recordingServer((request, response) => {
     const isFirst = !visits.includes(request.url)
@@ -14,5 +15,8 @@ test('a page whose sign-in and document get lost at first is asked for again', a
   })
   await main(`await mount({ url: '${origin}/page', authenticationUrl: '${origin}/sign-in' })`)
   await shell.window('/page')
+  // As the cover of a change of user, which arrives before the page's Host has ended.
+  await main(`await BrowserWindow.getAllWindows()[0].loadURL('data:text/html,Cover')`)
+  await delay(500)
   expect(visits.filter((url) => url !== '/favicon.ico')).toEqual(['/sign-in', '/sign-in', '/page', '/page'])
 })

@@ -23,23 +23,25 @@ export function reloadLostDocument(page: WebContents, url: string): () => void {
   const { origin } = new URL(url)
   const timer = new Timer()
   let reloads = 0
-  let hasFailed = false
+  /** A load has begun, and has neither brought a document nor failed for a reason. */
+  let isOpen = false
   const reload = () => {
     if (!page.isDestroyed()) page.loadURL(url).catch(() => {})
   }
   const stopListening = listen(page, {
     'did-start-loading': () => {
-      hasFailed = false
+      timer.cancel()
+      isOpen = true
     },
     'did-navigate': () => {
-      timer.cancel()
+      isOpen = false
       reloads = 0
     },
     'did-fail-load': (_event, code, _description, _url, isMainFrame) => {
-      hasFailed ||= isMainFrame && !isPassingFailure(code)
+      if (isMainFrame && !isPassingFailure(code)) isOpen = false
     },
     'did-stop-loading': () => {
-      const isLost = !hasFailed && !page.isCrashed() && page.mainFrame.origin !== origin
+      const isLost = isOpen && !page.isCrashed() && page.mainFrame.origin !== origin
       if (isLost && reloads++ < MAX_RELOADS) timer.start(PAUSE_MS, reload)
     },
   })
