@@ -4,22 +4,25 @@
 import type { IndexInjection } from '@tarnel-ai/tovu-host-webserver'
 import { DESKTOP_BOOT_RELOAD } from '../../contracts/boot-reload.ts'
 
-const MAX_RELOADS = 8
+/** Leaves the last load enough of the 30 s in which a start must hear from its page. */
+const PATIENCE_MS = 8000
+const PAUSE_MS = 250
 
 const SCRIPT = `(() => {
-  // Only this script's own reloads find a count: with any other load the budget is whole again.
-  const key = 'tovu-desktop-boot-reloads'
-  const reloads = Number(sessionStorage.getItem(key))
+  // Only this script's own reloads find the time of the first one: any other load may be repeated afresh.
+  const key = 'tovu-desktop-boot-reload'
+  const first = Number(sessionStorage.getItem(key))
   sessionStorage.removeItem(key)
 
   const isUnanswered = ({ name, responseStatus }) => responseStatus === 0 && name.startsWith(location.origin + '/')
   let reloading = false
   const reload = () => {
-    if (reloading || reloads >= ${MAX_RELOADS}) return reloading
+    // The clock may be set, either way, when the network arrives.
+    if (reloading || (first && Math.abs(Date.now() - first) > ${PATIENCE_MS})) return reloading
     reloading = performance.getEntriesByType('resource').some(isUnanswered)
     if (reloading) {
-      sessionStorage.setItem(key, reloads + 1)
-      location.reload()
+      sessionStorage.setItem(key, first || Date.now())
+      setTimeout(() => location.reload(), ${PAUSE_MS})
     }
     return reloading
   }
