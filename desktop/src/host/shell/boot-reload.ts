@@ -6,7 +6,6 @@ import { DESKTOP_BOOT_RELOAD } from '../../contracts/boot-reload.ts'
 
 /** Leaves the last load enough of the 30 s in which a start must hear from its page. */
 const PATIENCE_MS = 8000
-const PAUSE_MS = 250
 
 const SCRIPT = `(() => {
   // Only this script's own reloads find the time of the first one: any other load may be repeated afresh.
@@ -16,20 +15,21 @@ const SCRIPT = `(() => {
 
   const isUnanswered = ({ name, responseStatus }) => responseStatus === 0 && name.startsWith(location.origin + '/')
   let reloading = false
-  const reload = () => {
+  const reload = (requests = performance.getEntriesByType('resource')) => {
     // The clock may be set, either way, when the network arrives.
     if (reloading || (first && Math.abs(Date.now() - first) > ${PATIENCE_MS})) return reloading
-    reloading = performance.getEntriesByType('resource').some(isUnanswered)
+    reloading = requests.some(isUnanswered)
     if (reloading) {
       sessionStorage.setItem(key, first || Date.now())
-      setTimeout(() => location.reload(), ${PAUSE_MS})
+      location.reload()
     }
     return reloading
   }
   window.${DESKTOP_BOOT_RELOAD} = reload
   addEventListener('error', ({ target }) => {
-    // Whatever a page loads later, somebody may be at work in it.
-    if (document.readyState !== 'complete' && /^(SCRIPT|LINK)$/.test(target.tagName)) reload()
+    // Whatever a page loads later, somebody may be at work in it. Other requests may have been given up on purpose.
+    if (document.readyState !== 'complete' && /^(SCRIPT|LINK)$/.test(target.tagName))
+      reload(performance.getEntriesByName(target.src ?? target.href))
   }, true)
 })()`
 
