@@ -62,6 +62,7 @@ function substitutes(launchEnvironment: LaunchEnvironmentSnapshot, shell: Schedu
     webRuntime: {},
     appExit: doNothing,
     settings: {
+      describe: () => [],
       register: () => ({
         // The row's own default decides the mode, never this.
         get: () => ({ mode: 'compatibility' }),

@@ -110,13 +110,19 @@ test('goes on with a fresh token after a 401, and logs a refusal once until an u
 test('what is too large for the ERP goes in halves, and nothing goes twice', async () => {
   // Room for six records.
   const audit = await auditIn({}, { maxBodyBytes: 300 })
+  let requestsBefore = 0
   const failAfter = (count: number, fault: Parameters<typeof audit.erp.fail>[0]) => {
     audit.erp.recover()
+    requestsBefore = Number.POSITIVE_INFINITY
     audit.tokens.mockImplementation(() => {
-      if (audit.received().length === count) audit.erp.fail(fault)
+      if (audit.received().length === count) {
+        audit.erp.fail(fault)
+        requestsBefore = audit.erp.requests.length
+      }
       return [audit.erp.issueToken('alice')]
     })
   }
+  const failedRequest = () => vi.waitUntil(() => audit.erp.requests.length > requestsBefore, 60_000)
   const outbox = audit.start(4)
   outbox.add({ ...recordAt(-1), attributes: { text: 'private '.repeat(40) } })
   await audit.add(outbox, 5).flush()
@@ -130,14 +136,15 @@ test('what is too large for the ERP goes in halves, and nothing goes twice', asy
   // The process ends while another part of that file is on its way.
   failAfter(18, 'hang')
   void outbox.flush()
-  await vi.waitUntil(() => audit.spooledCounts()[0] === 11, 10_000)
+  await failedRequest()
+  expect(audit.spooledCounts()).toEqual([11])
 
   failAfter(34, 'hang')
   const next = audit.start(20)
   void next.flush()
-  await vi.waitUntil(() => audit.received().length === 34, 10_000)
+  await failedRequest()
   next.prepareForStop()
-  await vi.waitUntil(() => audit.spooledCounts()[0] === 15, 10_000)
+  expect(audit.spooledCounts()).toEqual([15])
 
   audit.erp.recover()
   audit.tokens.mockReset()
