@@ -1,7 +1,7 @@
 // The Host admits the main window by a secret header. It must reach the Host on every request of the product
 // page, and nobody else: no other origin, no other page of the session, no foreign frame inside the page.
 import type { WebContents } from 'electron'
-import { desktopError } from '../../contracts/errors.ts'
+import { desktopError, errorMessage } from '../../contracts/errors.ts'
 import type { DesktopRendererAccessHeader, DesktopShellSpec } from '../../contracts/runtime.ts'
 import { once } from '../../contracts/single-run.ts'
 import { untilAnswered } from '../../contracts/unanswered.ts'
@@ -28,14 +28,17 @@ export async function authenticateRendererSession(
   spec: DesktopShellSpec,
 ): Promise<void> {
   const { name, value } = spec.rendererAccessHeader
-  const response = await untilAnswered(() =>
-    renderer.session.fetch(spec.authenticationUrl, {
-      method: 'GET',
-      credentials: 'include',
-      redirect: 'follow',
-      cache: 'no-store',
-      headers: { [name]: value },
-    }),
+  const response = await untilAnswered(
+    () =>
+      renderer.session.fetch(spec.authenticationUrl, {
+        method: 'GET',
+        credentials: 'include',
+        redirect: 'follow',
+        cache: 'no-store',
+        headers: { [name]: value },
+      }),
+    // Any other failure is the Host's, which a quit may be taking away.
+    (cause) => errorMessage(cause).includes('ERR_NETWORK_CHANGED'),
   )
   await response.body?.cancel()
   if (response.status !== 200)
