@@ -42,19 +42,24 @@ export async function composeWithPackages(
     'cannot tell whether a rollback was completed',
     () => checkpoints?.dependencyMaterializationPending,
   )
-  let task = 'completing an interrupted package install'
-  let required: boolean
+  let composed: PreparedDesktopProfile | undefined
+  let failure: unknown
   try {
-    const prepared = compose()
-    required = prepared.requiresDependencyMigration
-    if (required) task = 'migrating legacy Profile dependency layout'
-    else if (!owed) return prepared
+    composed = compose()
   } catch (cause) {
-    required = isUnfinishedInstall(cause, profile)
-    if (!required && !owed) throw cause
+    failure = cause
+  }
+  const isLegacy = composed?.requiresDependencyMigration === true
+  const required = isLegacy || isUnfinishedInstall(failure, profile)
+  if (!required && !owed) {
+    if (composed) return composed
+    throw failure
   }
 
   if (required) progress.enter('runtime-bootstrap')
+  const task = isLegacy
+    ? 'migrating legacy Profile dependency layout'
+    : 'completing an interrupted package install'
   logger.error(`tovu-plugin-desktop: ${task} with packaged pnpm`)
   try {
     await install(start, launch, profile, !required)
