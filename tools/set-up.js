@@ -15,6 +15,7 @@ const TEST_PROGRAMS = {
   curl: ['curl'],
   fish: ['fish'],
   'g++': ['g++', 'make', 'python3'],
+  ip: ['iproute2'],
   makensis: ['nsis'],
   openssl: ['openssl'],
   ps: ['procps'],

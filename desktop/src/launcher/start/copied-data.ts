@@ -1,6 +1,12 @@
-import { accessSync, chmodSync, constants, readdirSync, realpathSync } from 'node:fs'
+import { accessSync, constants, readdirSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
-import { examine, hasMode, PRIVATE_DIRECTORY_MODE, PRIVATE_FILE_MODE } from '../../base/state-file.ts'
+import {
+  examine,
+  hasMode,
+  PRIVATE_DIRECTORY_MODE,
+  PRIVATE_FILE_MODE,
+  setMode,
+} from '../../base/state-file.ts'
 import { attempt, succeeds } from '../../contracts/attempt.ts'
 
 /**
@@ -24,6 +30,6 @@ function makePrivate(path: string): void {
   const stats = examine(path)
   if (!stats || stats.isSymbolicLink() || stats.uid !== process.getuid?.()) return
   const mode = stats.isDirectory() ? PRIVATE_DIRECTORY_MODE : PRIVATE_FILE_MODE
-  if (!hasMode(stats, mode)) chmodSync(path, mode)
+  if (!hasMode(stats, mode)) setMode(path, mode)
   if (stats.isDirectory()) for (const name of readdirSync(path)) makePrivate(join(path, name))
 }
