@@ -1,10 +1,8 @@
 // No start counts as healthy until the page has said that all of its plugins loaded.
 import type { ClientLoader } from '@tarnel-ai/tovu-web-frontend/types'
-import { DESKTOP_BOOT_RELOAD } from '../contracts/boot-reload.ts'
 import { desktopError, errorMessage } from '../contracts/errors.ts'
 import { RENDERER_BOOT_REPORT_PATH } from '../contracts/routes.ts'
 import type { RendererBootReport } from '../contracts/runtime.ts'
-import { untilAnswered } from '../contracts/unanswered.ts'
 import type { Fetcher } from './page/fetcher.ts'
 
 export type RendererBootLoader = Pick<ClientLoader, 'await' | 'entries'>
@@ -26,14 +24,12 @@ export async function rendererBootReport(loader: RendererBootLoader): Promise<Re
 }
 
 async function post(report: RendererBootReport, request: Fetcher): Promise<void> {
-  const response = await untilAnswered(() =>
-    request(RENDERER_BOOT_REPORT_PATH, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      cache: 'no-store',
-      body: JSON.stringify(report),
-    }),
-  )
+  const response = await request(RENDERER_BOOT_REPORT_PATH, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    cache: 'no-store',
+    body: JSON.stringify(report),
+  })
   if (!response.ok) throw desktopError(`renderer boot report failed with HTTP ${response.status}`)
 }
 
@@ -46,12 +42,6 @@ export async function sendRendererBootReport(
   return report
 }
 
-/** A page that is about to load itself again has failed nothing. */
-function reloadsItself(): boolean {
-  const reload: unknown = Reflect.get(globalThis, DESKTOP_BOOT_RELOAD)
-  return typeof reload === 'function' && reload()
-}
-
 /** Reports once and never again: without a report, the native health gate decides by its deadline. */
 export function startRendererBootReporter(loader: RendererBootLoader, request: Fetcher = fetch): () => void {
   let active = true
@@ -59,7 +49,7 @@ export function startRendererBootReporter(loader: RendererBootLoader, request: F
   const timer = setTimeout(async () => {
     try {
       const report = await rendererBootReport(loader)
-      if (active && !(report.status === 'failed' && reloadsItself())) await post(report, request)
+      if (active) await post(report, request)
     } catch (cause) {
       console.error('tovu-plugin-desktop: failed to report renderer boot health', cause)
     }

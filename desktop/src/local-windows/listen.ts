@@ -25,7 +25,6 @@ type PlainEvent =
   | 'did-start-loading'
   | 'did-finish-load'
   | 'did-navigate'
-  | 'did-stop-loading'
 
 interface NativeListeners extends Record<PlainEvent, () => void> {
   close(event: Event): void

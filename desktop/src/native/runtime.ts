@@ -345,6 +345,7 @@ export class NativeDesktopRuntime implements DesktopRuntime {
   }
 
   reportRendererBoot(report: RendererBootReport): void {
+    if (this.#generation?.isPageIncomplete) return
     this.#boot.gate?.report(report)
     this.#generation?.reportRendererRecovery(report)
   }

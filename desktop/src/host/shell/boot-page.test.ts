@@ -1,6 +1,7 @@
 import { text } from 'node:stream/consumers'
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { startClientPage } from '../../../testing/client-page.ts'
 import { bootTestHost } from '../../../testing/host.ts'
 import { recordingServer } from '../../../testing/native-shell.ts'
 import { requireProgram } from '../../../testing/programs.ts'
@@ -40,4 +41,18 @@ test('adds one panel to a failure report, whose button is disabled only by an ac
   await Promise.all([page.waitForResponse((answer) => answer.status() === 202), button.click()])
   expect(await button.isDisabled()).toBe(true)
   expect(requests).toEqual(Array(2).fill('/api/desktop/restart/recovery application/json {}'))
+})
+
+test('a plugin that fails is named at once, whatever else the page asked for in vain', async (context) => {
+  const { page, host } = await startClientPage(context)
+  let loads = 0
+  page.on('request', (request) => {
+    if (request.isNavigationRequest()) loads++
+  })
+  await page.route('**/desktop-shared/vendor.css', (route) => route.abort('blockedbyclient'))
+  await page.route('**/plugins/neighbour/client.js', (route) => route.fulfill({ status: 404 }))
+  await page.goto(host.spec.url)
+  await page.getByText('neighbour: ').and(page.locator('pre')).waitFor()
+  await page.getByRole('button', { name: 'Open Recovery Mode' }).waitFor()
+  expect(loads).toBe(1)
 })

@@ -2,7 +2,6 @@
 // rows add one. The page's language is unknown at that point, so the texts carry both.
 import type { IndexInjection } from '@tarnel-ai/tovu-host-webserver'
 import { DESKTOP_PRODUCT_NAME } from '../../base/identity.ts'
-import { DESKTOP_BOOT_RELOAD } from '../../contracts/boot-reload.ts'
 import { DESKTOP_RECOVERY_RESTART_PATH } from '../../contracts/routes.ts'
 
 const MARK = 'data-tovu-desktop-recovery'
@@ -72,7 +71,7 @@ export const DESKTOP_BOOT_RECOVERY_SCRIPT = `(() => {
     const root = document.querySelector('[data-tovu-boot]')
     if (!root || root.querySelector('${PANEL}')) return
     const report = [...root.querySelectorAll('div')].find(isTitle)?.parentElement
-    if (!report || window.${DESKTOP_BOOT_RELOAD}?.()) return
+    if (!report) return
 
     const explanation = document.createElement('p')
     explanation.textContent = ${JSON.stringify(EXPLANATION)}

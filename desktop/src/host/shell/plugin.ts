@@ -8,7 +8,6 @@ import { applySharedVendorBundles } from '../routes/shared-vendor.ts'
 import { mountProviderSyncRoute, mountUserSessionRoute } from './account-routes.ts'
 import { forwardAppearance } from './appearance.ts'
 import { desktopBootRecoveryInjections } from './boot-page.ts'
-import { desktopBootReloadInjection } from './boot-reload.ts'
 import { type Config, DesktopSettingsSchema, validateDesktopSettings } from './config.ts'
 import { followDesktopSettings } from './live-settings.ts'
 import {
@@ -42,9 +41,7 @@ export function apply(ctx: Context, config: Config): void {
   })
 
   mountCaRoute(ctx)
-  ctx.on('webserver/index-inject', (table) =>
-    table.push(desktopBootReloadInjection(), ...desktopBootRecoveryInjections()),
-  )
+  ctx.on('webserver/index-inject', (table) => table.push(...desktopBootRecoveryInjections()))
   applySharedVendorBundles(ctx)
   mountSettingsRoutes(ctx)
   mountRendererBootRoute(ctx, runtime)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { startNativeShell } from '../../../testing/native-shell.ts'
 import { accessHeaderPolicy, type OutgoingRequest } from './access-header.ts'
 
 const ORIGIN = 'http://127.0.0.1:43120'
@@ -47,4 +48,18 @@ test('refuses a renderer origin without a WebSocket twin', () => {
   expect(() => accessHeaderPolicy(7, 'ftp://127.0.0.1', HEADER)).toThrow(
     'unsupported renderer origin protocol ftp:',
   )
+})
+
+test('signs the session in again after a changing network took the request away', async (context) => {
+  const { shell, main } = await startNativeShell(context)
+  const fetches = await main(`
+    const session = electron.session.fromPartition('persist:tovu-desktop-renderer')
+    const { fetch } = session
+    let fetches = 0
+    session.fetch = (...request) =>
+      ++fetches < 3 ? Promise.reject(new Error('net::ERR_NETWORK_CHANGED')) : fetch.apply(session, request)
+    await mount()
+    return fetches`)
+  expect(fetches).toBe(3)
+  expect(await shell.eval(await shell.window('marker=1'), 'root.textContent')).toBe('Product page')
 })

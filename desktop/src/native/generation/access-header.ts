@@ -1,10 +1,11 @@
 // The Host admits the main window by a secret header. It must reach the Host on every request of the product
 // page, and nobody else: no other origin, no other page of the session, no foreign frame inside the page.
+import { setTimeout as delay } from 'node:timers/promises'
 import type { WebContents } from 'electron'
 import { desktopError, errorMessage } from '../../contracts/errors.ts'
 import type { DesktopRendererAccessHeader, DesktopShellSpec } from '../../contracts/runtime.ts'
 import { once } from '../../contracts/single-run.ts'
-import { untilAnswered } from '../../contracts/unanswered.ts'
+import { NETWORK_CHANGED_NAME, SETTLING_MS } from './network-changes.ts'
 
 interface RequestFrame {
   readonly detached: boolean
@@ -28,18 +29,21 @@ export async function authenticateRendererSession(
   spec: DesktopShellSpec,
 ): Promise<void> {
   const { name, value } = spec.rendererAccessHeader
-  const response = await untilAnswered(
-    () =>
-      renderer.session.fetch(spec.authenticationUrl, {
-        method: 'GET',
-        credentials: 'include',
-        redirect: 'follow',
-        cache: 'no-store',
-        headers: { [name]: value },
-      }),
+  const request = renderer.session.fetch(spec.authenticationUrl, {
+    method: 'GET',
+    credentials: 'include',
+    redirect: 'follow',
+    cache: 'no-store',
+    headers: { [name]: value },
+  })
+  const response = await request.catch((cause: unknown) => {
     // Any other failure is the Host's, which a quit may be taking away.
-    (cause) => errorMessage(cause).includes('ERR_NETWORK_CHANGED'),
-  )
+    if (!errorMessage(cause).includes(NETWORK_CHANGED_NAME)) throw cause
+  })
+  if (!response) {
+    await delay(SETTLING_MS)
+    return authenticateRendererSession(renderer, spec)
+  }
   await response.body?.cancel()
   if (response.status !== 200)
     throw desktopError(`browser authentication failed with HTTP ${response.status}`)

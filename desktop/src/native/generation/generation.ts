@@ -11,8 +11,8 @@ import type { LogError } from '../../base/error-log.ts'
 import { desktopError } from '../../contracts/errors.ts'
 import type { DesktopLocale } from '../../contracts/locale.ts'
 import type { DesktopMenuAction } from '../../contracts/menu-actions.ts'
-import { isRecord } from '../../contracts/records.ts'
 import type { DesktopNotification, DesktopShellSpec, RendererBootReport } from '../../contracts/runtime.ts'
+import { isAbortedLoad } from '../../local-windows/aborted-load.ts'
 import { listen } from '../../local-windows/listen.ts'
 import { SANDBOXED_PAGE } from '../../local-windows/page-security.ts'
 import { applicationNeedsReveal } from '../../local-windows/reveal.ts'
@@ -24,8 +24,8 @@ import { authenticateRendererSession, installRendererAccessHeader } from './acce
 import { BoundsKeeper } from './bounds-keeper.ts'
 import { CompatibilityShell, type CompatibilityShellActions } from './compatibility-shell.ts'
 import { loadIcon, prepareTrayIcon } from './icons.ts'
-import { isPassingFailure, reloadLostDocument } from './lost-document.ts'
 import { installNavigationPolicy } from './navigation-policy.ts'
+import { NetworkChanges } from './network-changes.ts'
 import { RendererSupervisor } from './renderer-supervisor.ts'
 import { WindowBehaviour } from './window-behaviour.ts'
 import { installZoomKeys } from './zoom-keys.ts'
@@ -66,6 +66,7 @@ export class NativeShellGeneration {
   readonly #undo: (() => void)[] = []
   #phase: 'created' | 'in-use' | 'released' = 'created'
   #mounted: Mounted | undefined
+  #networkChanges: NetworkChanges | undefined
   #tray: Tray | undefined
 
   constructor(options: NativeShellGenerationOptions) {
@@ -130,7 +131,13 @@ export class NativeShellGeneration {
     this.#require('renderer reload requires').supervisor.reloadRenderer()
   }
 
+  /** Whether the page lacks something for its boot and is about to be replaced. Its report counts for nothing then. */
+  get isPageIncomplete(): boolean {
+    return this.#networkChanges?.isPageIncomplete ?? false
+  }
+
   reportRendererRecovery(report: RendererBootReport): void {
+    this.#networkChanges?.pageBooted()
     this.#mounted?.supervisor.report(report)
   }
 
@@ -245,13 +252,14 @@ export class NativeShellGeneration {
     behaviour.revealAtStartup()
     // The load ends with the last picture, which may never come. Once there is a document, its boot report decides.
     const arrived = Promise.withResolvers<void>()
-    this.#undo.push(
-      listen(renderer, { 'did-navigate': arrived.resolve }),
-      reloadLostDocument(renderer, spec.url),
-    )
+    this.#undo.push(listen(renderer, { 'did-navigate': arrived.resolve }))
+    const networkChanges = new NetworkChanges(renderer, spec.url)
+    this.#networkChanges = networkChanges
+    this.#undo.push(() => networkChanges.dispose())
     const loaded = renderer.loadURL(spec.url).catch((cause: unknown) => {
       // Any navigation of the page aborts its load, even one that is refused. A lost document is asked for again.
-      if (!isPassingFailure(isRecord(cause) && cause.errno) || renderer.isDestroyed()) throw cause
+      const isPassing = isAbortedLoad(cause) || networkChanges.isPageIncomplete
+      if (!isPassing || renderer.isDestroyed()) throw cause
     })
     await Promise.race([arrived.promise, loaded])
     this.#refuseIfReleased()

@@ -4,13 +4,14 @@ import { errorMessage } from '../../contracts/errors.ts'
 import type { DesktopLocale } from '../../contracts/locale.ts'
 import type { RendererBootReport } from '../../contracts/runtime.ts'
 import { formatDesktopExitCode } from '../../diagnostics/crashes/process-watchers.ts'
+import { LOAD_ABORTED } from '../../local-windows/aborted-load.ts'
 import { listen } from '../../local-windows/listen.ts'
 import { DesktopRendererRecovery } from '../renderer/reload.ts'
 import { RENDERER_SURFACE_PROBE } from '../renderer/surface-probe.ts'
 import { RendererSurfaceWatchdog } from '../renderer/watchdog.ts'
 import { rendererRecoveryCopy } from '../texts/confirmation-texts.ts'
 import { logRendererHangForensics } from './hang-report.ts'
-import { isPassingFailure } from './lost-document.ts'
+import { NETWORK_CHANGED } from './network-changes.ts'
 
 export interface RendererSupervisorOptions {
   readonly window: BrowserWindow
@@ -175,7 +176,7 @@ export class RendererSupervisor {
       'did-start-loading': () => this.#ended.delete(page),
       'did-fail-load': (_event, code, description, _url, isMainFrame) => {
         this.#options.logError(`renderer failed to load (${code}: ${description})`)
-        if (isMainFrame && !isPassingFailure(code))
+        if (isMainFrame && code !== LOAD_ABORTED && code !== NETWORK_CHANGED)
           this.#fail(`renderer main frame failed to load (${code}: ${description})`)
       },
       'did-navigate': () => {

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { fetchWithCookies } from '../chromium/cookies.ts'
-import type { OutgoingRequest, RequestHeaders } from '../chromium/navigation.ts'
+import type { FailedRequest, OutgoingRequest, RequestHeaders } from '../chromium/navigation.ts'
 import { Partition } from '../chromium/partition.ts'
 import { unsupported } from '../unsupported.ts'
 import { app } from './app.ts'
@@ -10,6 +10,9 @@ import type { WebContents } from './web-contents.ts'
 
 type Details = Omit<Electron.OnBeforeSendHeadersListenerDetails, 'webContents' | 'frame'>
 type HeaderListener = (details: Details, callback: (response: Electron.BeforeSendResponse) => void) => void
+type ErrorListener = (
+  details: Omit<Electron.OnErrorOccurredListenerDetails, 'webContents' | 'frame' | 'referrer' | 'fromCache'>,
+) => void
 type PermissionHandler = (
   webContents: WebContents,
   permission: string,
@@ -25,6 +28,7 @@ let lastRequestId = 0
 export class Session implements Subset<Electron.Session, 'webRequest' | 'setPermissionRequestHandler'> {
   readonly partition: Partition
   #onHeaders: HeaderListener | null = null
+  #onError: ErrorListener | null = null
   #onPermission: PermissionHandler | null = null
 
   readonly webRequest = complete('webRequest', {
@@ -32,6 +36,9 @@ export class Session implements Subset<Electron.Session, 'webRequest' | 'setPerm
       const [urls, listener] = first && typeof first === 'object' ? [first.urls, second] : [[], first]
       if (urls.some((pattern) => pattern !== '<all_urls>')) throw unsupported('webRequest URL patterns')
       this.#onHeaders = listener
+    },
+    onErrorOccurred: (listener: ErrorListener | null) => {
+      this.#onError = listener
     },
   } satisfies Partial<Record<keyof Electron.WebRequest, unknown>>)
 
@@ -67,6 +74,11 @@ export class Session implements Subset<Electron.Session, 'webRequest' | 'setPerm
     return !handler || new Promise((resolve) => handler(webContents, permission, resolve, details))
   }
 
+  /** Not Electron's: tells whoever listens for failed requests. */
+  requestFailed(request: FailedRequest, webContents: { id: number }): void {
+    this.#onError?.({ ...identify(webContents), ...request })
+  }
+
   /** Not Electron's: asks the header hook. No headers means that it cancelled the request. */
   async headersFor(
     request: OutgoingRequest,
@@ -76,11 +88,9 @@ export class Session implements Subset<Electron.Session, 'webRequest' | 'setPerm
     if (!listener) return request.headers
     const { headers, ...rest } = request
     const details = {
+      ...identify(webContents),
       ...rest,
-      ...(webContents && { webContents, webContentsId: webContents.id }),
-      id: ++lastRequestId,
       referrer: headers.Referer ?? '',
-      timestamp: Date.now(),
       requestHeaders: { ...headers },
     }
     const response = await new Promise<Electron.BeforeSendResponse>((resolve) => listener(details, resolve))
@@ -91,6 +101,15 @@ export class Session implements Subset<Electron.Session, 'webRequest' | 'setPerm
 }
 
 completeClass(Session)
+
+/** What every listener of a session's requests is told. */
+function identify(webContents?: { id: number }) {
+  return {
+    ...(webContents && { webContents, webContentsId: webContents.id }),
+    id: ++lastRequestId,
+    timestamp: Date.now(),
+  }
+}
 
 /**
  * Electron reads a response's headers as UTF-8, and copies them in an event listener into a `Headers`, which takes

@@ -180,6 +180,7 @@ export class WebContents extends EventEmitter implements Subset<Electron.WebCont
       overrulesObjection: () => !emitAllowed(this, 'will-prevent-unload'),
       leftForSystem: (url, frame) => void this.#openExternal(url, frame),
       headersFor: (request) => this.session.headersFor(request, this),
+      requestFailed: (request) => this.session.requestFailed(request, this),
       loadStarted: () => this.emit('did-start-loading'),
       documentArrived: (url) => this.emit('did-navigate', createEvent(), url),
       loadStopped: () => this.emit('did-stop-loading'),

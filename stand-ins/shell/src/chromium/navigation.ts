@@ -17,6 +17,10 @@ export interface OutgoingRequest {
   frame?: Frame
 }
 
+export interface FailedRequest extends Omit<OutgoingRequest, 'headers'> {
+  error: string
+}
+
 export interface NavigationOwner {
   allowsNavigation(url: string, frame: Frame): boolean
   allowsRedirect(url: string, frame: Frame): boolean
@@ -26,6 +30,7 @@ export interface NavigationOwner {
   leftForSystem(url: string, frame: Frame): void
   /** No headers cancel the request. */
   headersFor(request: OutgoingRequest): Promise<RequestHeaders | undefined>
+  requestFailed(request: FailedRequest): void
   loadStarted(): void
   /** The main frame has a new document, whose resources may still be on their way. */
   documentArrived(url: string): void
@@ -51,6 +56,11 @@ const RESOURCE_TYPES: Record<string, ResourceType> = {
   EventSource: 'xhr',
 }
 
+function resourceTypeOf(type: Protocol.Network.ResourceType, frame: Frame): ResourceType {
+  if (type === 'Document') return frame.parent ? 'subFrame' : 'mainFrame'
+  return RESOURCE_TYPES[type] ?? 'other'
+}
+
 /** Only the events are of use, so Chromium need keep no bodies. */
 export const NETWORK_EVENTS_ONLY = { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 }
 
@@ -65,6 +75,8 @@ export class Navigation {
   readonly #frames: FrameTree
   readonly #owner: NavigationOwner
   readonly #awaited = new Map<Frame, AwaitedDocument>()
+  /** The page's requests that are under way, by their id. */
+  readonly #requests = new Map<string, Omit<FailedRequest, 'error'>>()
   /** The application's own loads raise no navigation event. */
   #ownLoadExpected = false
   /** The application's loads that are under way. */
@@ -82,9 +94,11 @@ export class Navigation {
     frames.reset(id)
 
     channel.on('Fetch.requestPaused', (paused) => void this.#decide(paused))
-    channel.on('Network.requestWillBeSent', ({ type, frameId, requestId, request }) => {
+    channel.on('Network.requestWillBeSent', ({ type = 'Other', frameId, requestId, request }) => {
+      const frame = frames.get(frameId ?? id)
+      const { url, method } = request
+      this.#requests.set(requestId, { url, method, resourceType: resourceTypeOf(type, frame), frame })
       if (type !== 'Document' || !frameId) return
-      const frame = frames.get(frameId)
       this.#await(frame, requestId, request.url)
       // The first address of a frame, and a redirect, pass no observer in the page.
       if (!BROWSER_SCHEMES.test(request.url)) this.leaveForSystem(request.url, frame)
@@ -98,6 +112,7 @@ export class Navigation {
       if (!accept) this.#ownLoadExpected = false
       channel.tell('Page.handleJavaScriptDialog', { accept })
     })
+    channel.on('Network.loadingFinished', ({ requestId }) => this.#requests.delete(requestId))
     channel.on('Network.loadingFailed', ({ requestId, errorText }) => this.#fail(requestId, errorText))
     channel.on('Page.frameNavigated', ({ frame }) => this.#commit(frame))
     channel.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -182,6 +197,7 @@ export class Navigation {
   abandon(): void {
     this.#current = undefined
     this.#interrupt('ERR_FAILED')
+    this.#requests.clear()
     for (const frame of this.#awaited.keys()) this.#stopAwaiting(frame)
   }
 
@@ -200,6 +216,9 @@ export class Navigation {
   }
 
   #fail(requestId: string, errorText: string): void {
+    const request = this.#requests.get(requestId)
+    this.#requests.delete(requestId)
+    if (request) this.#owner.requestFailed({ ...request, error: errorText })
     for (const [frame, document] of this.#awaited) {
       if (document.requestId !== requestId) continue
       this.#stopAwaiting(frame)
@@ -232,9 +251,7 @@ export class Navigation {
   async #decide(paused: Protocol.Fetch.requestPausedPayload): Promise<void> {
     const { requestId, request, resourceType, frameId } = paused
     const frame = this.#frames.get(frameId)
-    let type = RESOURCE_TYPES[resourceType] ?? 'other'
     if (resourceType === 'Document') {
-      type = frame.parent ? 'subFrame' : 'mainFrame'
       // Aborted, unlike any other failure, leaves the present document in place.
       if (!this.#allows(paused, frame))
         return this.#channel.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
@@ -250,7 +267,7 @@ export class Navigation {
       url,
       method,
       headers: request.headers,
-      resourceType: type,
+      resourceType: resourceTypeOf(resourceType, frame),
       frame,
     })
     if (!headers)

@@ -36,6 +36,7 @@ export class Page {
   #restoreCookies: (() => Promise<void>) | undefined
   #ownLoads = 0
   #tabIsLoading = false
+  #startReported = false
   #idle = Promise.withResolvers<void>()
   #closed = false
 
@@ -164,7 +165,9 @@ export class Page {
       ...this.#owner,
       loadStarted: () => {
         this.#tabIsLoading = true
-        this.#owner.loadStarted()
+        // Chromium reports what begins while the page is still loading as one load.
+        if (!this.#startReported) this.#owner.loadStarted()
+        this.#startReported = true
       },
       loadStopped: () => {
         this.#stopLoading()
@@ -187,6 +190,7 @@ export class Page {
 
   #stopLoading(): void {
     this.#tabIsLoading = false
+    this.#startReported = false
     this.#idle.resolve()
   }
 
