@@ -112,9 +112,13 @@ test('brings the form back when its page dies, and carries on the sign-in that w
 test('gives up on a form that keeps dying until someone turns to the window', async (context) => {
   const { shell } = await startSignIn(context)
   const window = await shell.window('user-login.html')
-  // It dies before it has all its scripts.
+  // It dies before it has all its scripts. Every other death is reported later than the load that it breaks off.
   await shell.evalMain(`const [{ webContents }] = electron.BrowserWindow.getAllWindows()
     globalThis.deaths = 0
+    const emit = webContents.emit.bind(webContents)
+    webContents.emit = (...event) => event[0] === 'render-process-gone' && deaths % 2
+      ? setImmediate(setImmediate, emit, ...event)
+      : emit(...event)
     webContents.on('render-process-gone', () => deaths++)
     webContents.session.webRequest.onBeforeSendHeaders(({ resourceType }, proceed) =>
       resourceType === 'script' ? webContents.forcefullyCrashRenderer() : proceed({}))

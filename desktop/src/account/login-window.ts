@@ -87,12 +87,12 @@ export async function runMainLoginSurface(
     if (window.isDestroyed()) return
     const deathsBefore = deaths
     window.loadFile(LOGIN_DOCUMENT, { query }).catch(async (cause: unknown) => {
-      // The end of the page's process breaks the load off, and may be reported after it.
+      // The end of the page's process breaks the load off. Its event, which may come later still, loads it again.
       await nextTask()
       if (deaths > deathsBefore) return
       if (window.isDestroyed() || webContents.isDestroyed()) outcome.resolve(undefined)
       // An abort is the closing of the window, or a navigation of the last user's page, which is overruled below.
-      else if (!isAbortedLoad(cause)) outcome.reject(cause)
+      else if (!isAbortedLoad(cause) && !webContents.isCrashed()) outcome.reject(cause)
     })
   }
   /** A navigation of the last user's page displaces the form's load, and no load can begin inside its event. */
