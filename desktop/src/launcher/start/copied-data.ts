@@ -1,4 +1,4 @@
-import { accessSync, constants, readdirSync, realpathSync } from 'node:fs'
+import { accessSync, constants, readdirSync, realpathSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
 import {
   examine,
@@ -21,15 +21,25 @@ const PRIVATE_STATE = ['health-snapshots', 'profile-preferences', 'profile-setup
  */
 export function makeCopiedDataPrivate(userDataDir: string): void {
   const isWritable = succeeds(() => accessSync(userDataDir, constants.W_OK))
-  for (const name of isWritable ? PRIVATE_STATE : ['.'])
-    attempt(() => makePrivate(join(realpathSync(userDataDir), name)))
+  if (!isWritable) attempt(() => changeOwn(realpathSync(userDataDir), makeWritable))
+  for (const name of PRIVATE_STATE)
+    attempt(() => changeOwn(join(realpathSync(userDataDir), name), makePrivate))
 }
 
 /** Leaves alone what a link leads to, and what belongs to somebody else. */
-function makePrivate(path: string): void {
+function changeOwn(path: string, change: (path: string, stats: Stats) => void): void {
   const stats = examine(path)
   if (!stats || stats.isSymbolicLink() || stats.uid !== process.getuid?.()) return
+  change(path, stats)
+  if (stats.isDirectory()) for (const name of readdirSync(path)) changeOwn(join(path, name), change)
+}
+
+/** For its owner only. All other permissions still tell who may have written there, and what is a program. */
+function makeWritable(path: string, { mode }: Stats): void {
+  if (!(mode & constants.S_IWUSR)) setMode(path, mode | constants.S_IWUSR)
+}
+
+function makePrivate(path: string, stats: Stats): void {
   const mode = stats.isDirectory() ? PRIVATE_DIRECTORY_MODE : PRIVATE_FILE_MODE
   if (!hasMode(stats, mode)) setMode(path, mode)
-  if (stats.isDirectory()) for (const name of readdirSync(path)) makePrivate(join(path, name))
 }
