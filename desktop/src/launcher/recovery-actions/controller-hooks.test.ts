@@ -50,6 +50,33 @@ it('rolls a profile back offline to a checkpoint whose last install was cut shor
   expect(existsSync(join(profileDir, 'node_modules/plugin'))).toBe(true)
 })
 
+it('takes a plugin away without a download, even when nothing is left in the package store', async () => {
+  const { origin, server } = await packageRegistry([
+    { manifest: { name: 'kept', version: '1.0.0', optionalDependencies: { elsewhere: '1.0.0' } } },
+    { manifest: { name: 'elsewhere', version: '1.0.0', os: ['aix'] } },
+    { manifest: { name: 'taken', version: '1.0.0' } },
+  ])
+  const runtime = packageRuntime({
+    'profiles/work/package.json': '{"dependencies":{"kept":"1.0.0"}}',
+    'profiles/work/.npmrc': `registry=${origin}`,
+  })
+  const { profileDir } = runtime
+  reconcileProfileWorkspace(profileDir)
+  await materializeProfile({ ...runtime, updateLockfile: true })
+  const checkpoints = new DesktopProfileCheckpoint({ userDataDir: temporaryFolder(), profileDir })
+  checkpoints.captureHealthy()
+  await runPnpm(runtime, ['add', 'taken'])
+  const store = await runPnpm(runtime, ['store', 'path'])
+  rmSync(store.stdout.trim(), { recursive: true })
+  const requests: unknown[] = []
+  server.on('request', ({ url }) => requests.push(url))
+
+  const hooks = recoveryControllerHooks(runtime, runtime, { error: vi.fn(), errorCause: vi.fn() })
+  await hooks.afterCheckpointRestore(checkpoints.restoreSlot('slot-1'))
+  const isInstalled = (name: string) => existsSync(join(profileDir, 'node_modules', name))
+  expect([isInstalled('kept'), isInstalled('taken'), requests]).toEqual([true, false, []])
+})
+
 it('keeps the installed packages whole while those of a checkpoint cannot be downloaded', async () => {
   const { origin } = await packageRegistry([
     { manifest: { name: 'plugin', version: '1.0.0', dependencies: { library: '1.0.0' } } },

@@ -4,7 +4,6 @@ import type { DesktopTerminalSpec } from '../../contracts/runtime.ts'
 import type { RestoreResult } from '../../profiles/checkpoints/store.ts'
 import type { RunControls } from '../../profiles/packages/launcher-run.ts'
 import {
-  downloadProfilePackages,
   formatProfileMaterializationFailure,
   materializeProfile,
 } from '../../profiles/packages/materializer.ts'
@@ -65,11 +64,9 @@ export function recoveryControllerHooks(
     async afterCheckpointRestore({ dependencyMaterializationRequired }: RestoreResult): Promise<void> {
       if (!dependencyMaterializationRequired) return
       // The manifest decides: the lockfile may be missing, or ahead of it after an install that was cut short.
-      const options = { ...commands, ...profile, updateLockfile: true }
-      await run('dependency-materialization', async () => {
-        await downloadProfilePackages(options)
-        await materializeProfile(options)
-      })
+      await run('dependency-materialization', () =>
+        materializeProfile({ ...commands, ...profile, updateLockfile: true }),
+      )
     },
   }
 }

@@ -1,7 +1,5 @@
 // Installs a profile's dependencies: after a checkpoint was restored, or to leave a legacy layout.
-import { join } from 'node:path'
 import type { BoundedChildStop, SpawnChild } from '../../base/bounded-child.ts'
-import { removeTree } from '../../base/remove-tree.ts'
 import { errorDetail } from '../../contracts/errors.ts'
 import { adoptInstalledPackages } from './accept-installed.ts'
 import {
@@ -60,42 +58,19 @@ const UPDATE = [
   '--no-frozen-lockfile',
 ]
 
+/** The `patience` is pnpm's options for how long it tries to download. */
 export async function materializeProfile(
   options: ProfileMaterializerOptions,
-): Promise<ProfileMaterializationResult> {
-  validate(options)
-  // Otherwise pnpm empties a moved profile first.
-  await adoptInstalledPackages(options.profileDir, packageManagerEnvironment(options, process.env))
-  return runPnpm(options, options.updateLockfile ? UPDATE : ['install', '--frozen-lockfile'])
-}
-
-/**
- * Downloads what an install needs, by a trial beside the installed packages. pnpm replaces those as others arrive,
- * so an install that fails halfway can leave a plugin without its library.
- */
-export async function downloadProfilePackages(
-  options: ProfileMaterializerOptions,
   patience: readonly string[] = [],
-): Promise<void> {
-  validate(options)
-  const folder = '.trial-install'
-  const path = join(options.profileDir, folder)
-  removeTree(path)
-  try {
-    await runPnpm(options, [...UPDATE, '--ignore-scripts', `--config.modulesDir=${folder}`, ...patience])
-  } finally {
-    removeTree(path)
-  }
-}
-
-async function runPnpm(
-  options: ProfileMaterializerOptions,
-  argv: readonly string[],
 ): Promise<ProfileMaterializationResult> {
+  validate(options)
   const { appExecutable, profileDir: cwd, signal, spawn } = options
   const limits = runLimits(options)
-  const args = pnpmArguments(options, argv)
+  const install = options.updateLockfile ? UPDATE : ['install', '--frozen-lockfile']
+  const args = pnpmArguments(options, [...install, ...patience])
   const env = packageManagerEnvironment(options, process.env)
+  // Otherwise pnpm empties a moved profile first.
+  await adoptInstalledPackages(cwd, env)
   const run = { cwd, env, signal, spawn, ...limits }
   const { output, stopped } = await runPackageManager(appExecutable, args, run)
   const result = { argv: [appExecutable, ...args], cwd, ...output }

@@ -8,11 +8,7 @@ import type { DesktopProfileCheckpoint } from '../../../profiles/checkpoints/sto
 import type { PreparedDesktopProfile } from '../../../profiles/composition/prepared-profile.ts'
 import { adoptInstalledStoreLimit } from '../../../profiles/composition/workspace.ts'
 import { reportedError } from '../../../profiles/packages/launcher-run.ts'
-import {
-  downloadProfilePackages,
-  materializeProfile,
-  ProfileMaterializationError,
-} from '../../../profiles/packages/materializer.ts'
+import { materializeProfile, ProfileMaterializationError } from '../../../profiles/packages/materializer.ts'
 import { PackageOverlayNotFoundError } from '../../../profiles/resolution/package-overlay.ts'
 import type { Start } from '../begin.ts'
 import type { Profile } from './profile.ts'
@@ -62,7 +58,7 @@ export async function composeWithPackages(
     : 'completing an interrupted package install'
   logger.error(`tovu-plugin-desktop: ${task} with packaged pnpm`)
   try {
-    await install(start, launch, profile, !required)
+    await install(start, launch, profile, required ? [] : BRIEFLY)
   } catch (cause) {
     // A quit ends the install, and the start with it.
     if (required || exit.shuttingDown) throw cause
@@ -88,13 +84,12 @@ async function install(
   { generation, runtime }: Start,
   { commands }: Launch,
   { homeDir, profileDir }: Profile,
-  downloadFirst: boolean,
+  patience: readonly string[],
 ): Promise<void> {
   try {
     await generation.run(async (signal) => {
       const options = { ...commands, homeDir, profileDir, updateLockfile: true, signal }
-      if (downloadFirst) await downloadProfilePackages(options, BRIEFLY)
-      await materializeProfile(options)
+      await materializeProfile(options, patience)
     })
     adoptInstalledStoreLimit(profileDir, runtime.platform)
   } catch (cause) {
