@@ -42,7 +42,7 @@ test.skipIf(process.platform === 'win32')(
       'profile-setup/state.json': 0o444,
       'user-login/state.json': 0o466,
       bin: 0o555,
-      'profile-setup': 0o555,
+      'profile-setup': 0o055,
       '.': 0o555,
     }
     for (const [name, mode] of Object.entries(copied)) chmodSync(join(data, name), mode)

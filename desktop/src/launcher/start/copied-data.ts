@@ -20,14 +20,21 @@ const PRIVATE_STATE = ['health-snapshots', 'profile-preferences', 'profile-setup
  * again stays refused. A copy that is read-only is so throughout, and Chromium could not even start in it.
  */
 export function makeCopiedDataPrivate(userDataDir: string): void {
-  const isWritable = succeeds(() => accessSync(userDataDir, constants.W_OK))
-  if (!isWritable) attempt(() => changeOwn(realpathSync(userDataDir), makeWritable))
-  for (const name of PRIVATE_STATE)
-    attempt(() => changeOwn(join(realpathSync(userDataDir), name), makePrivate))
+  const changeAll = (names: readonly string[], change: Change) => {
+    for (const name of names) attempt(() => changeOwn(join(realpathSync(userDataDir), name), change))
+  }
+  if (!succeeds(() => accessSync(userDataDir, constants.W_OK))) {
+    const names = attempt(() => readdirSync(userDataDir)) ?? []
+    // The folder itself comes last, so that the next start goes on with what one that was killed has left.
+    changeAll([...names, '.'], makeWritable)
+  }
+  changeAll(PRIVATE_STATE, makePrivate)
 }
 
+type Change = (path: string, stats: Stats) => void
+
 /** Leaves alone what a link leads to, and what belongs to somebody else. */
-function changeOwn(path: string, change: (path: string, stats: Stats) => void): void {
+function changeOwn(path: string, change: Change): void {
   const stats = examine(path)
   if (!stats || stats.isSymbolicLink() || stats.uid !== process.getuid?.()) return
   change(path, stats)
@@ -35,8 +42,9 @@ function changeOwn(path: string, change: (path: string, stats: Stats) => void): 
 }
 
 /** For its owner only. All other permissions still tell who may have written there, and what is a program. */
-function makeWritable(path: string, { mode }: Stats): void {
-  if (!(mode & constants.S_IWUSR)) setMode(path, mode | constants.S_IWUSR)
+function makeWritable(path: string, stats: Stats): void {
+  const mode = stats.mode | (stats.isDirectory() ? constants.S_IRWXU : constants.S_IWUSR)
+  if (mode !== stats.mode) setMode(path, mode)
 }
 
 function makePrivate(path: string, stats: Stats): void {
