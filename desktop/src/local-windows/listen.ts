@@ -25,6 +25,7 @@ type PlainEvent =
   | 'did-start-loading'
   | 'did-finish-load'
   | 'did-navigate'
+  | 'did-stop-loading'
 
 interface NativeListeners extends Record<PlainEvent, () => void> {
   close(event: Event): void

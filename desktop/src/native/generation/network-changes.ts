@@ -16,49 +16,48 @@ export const SETTLING_MS = 250
 export class NetworkChanges {
   readonly #timer = new Timer()
   readonly #stopListening: (() => void)[]
-  #isBooting = false
-  #isPageIncomplete = false
+  #state: 'settled' | 'booting' | 'incomplete' | 'lost' = 'settled'
 
   constructor(page: WebContents, url: string) {
     const { origin } = new URL(url)
     const { webRequest } = page.session
-    const reload = () => {
-      if (page.isDestroyed()) return
-      // A lost document leaves an error page behind, or whatever was there before.
-      if (page.mainFrame.origin === origin) page.reload()
-      else page.loadURL(url).catch(() => {})
+    const replace = (load: () => void) => {
+      this.#state = 'incomplete'
+      this.#timer.start(SETTLING_MS, () => page.isDestroyed() || load())
     }
     webRequest.onErrorOccurred((request) => {
       if (request.error !== NETWORK_CHANGED_NAME || URL.parse(request.url)?.origin !== origin) return
+      if (request.resourceType === 'mainFrame') this.#state = 'lost'
       // Somebody may be at work in a page that has booted.
-      if (!this.#isBooting && request.resourceType !== 'mainFrame') return
-      this.#isPageIncomplete = true
-      this.#timer.start(SETTLING_MS, reload)
+      else if (this.#state === 'booting' || this.#state === 'incomplete') replace(() => page.reload())
     })
     this.#stopListening = [
       () => webRequest.onErrorOccurred(null),
-      // Not the start of a navigation, which may leave the page where it is.
-      listen(page, { 'did-navigate': () => this.#pageArrived() }),
+      listen(page, {
+        // Not the start of a navigation, which may leave the page where it is.
+        'did-navigate': () => {
+          this.#timer.cancel()
+          this.#state = 'booting'
+        },
+        // The error page in place of a lost document would displace a load that began before it.
+        'did-stop-loading': () => {
+          if (this.#state === 'lost') replace(() => page.loadURL(url).catch(() => {}))
+        },
+      }),
     ]
   }
 
   /** Whether the page is about to be replaced, so that its boot report says nothing. */
   get isPageIncomplete(): boolean {
-    return this.#isPageIncomplete
+    return this.#state === 'incomplete' || this.#state === 'lost'
   }
 
   pageBooted(): void {
-    this.#isBooting = false
+    this.#state = 'settled'
   }
 
   dispose(): void {
     this.#timer.cancel()
     for (const stop of this.#stopListening) stop()
-  }
-
-  #pageArrived(): void {
-    this.#timer.cancel()
-    this.#isPageIncomplete = false
-    this.#isBooting = true
   }
 }
