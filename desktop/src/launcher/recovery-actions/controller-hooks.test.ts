@@ -77,29 +77,36 @@ it('takes a plugin away without a download, even when nothing is left in the pac
   expect([isInstalled('kept'), isInstalled('taken'), requests]).toEqual([true, false, []])
 })
 
-it('keeps the installed packages whole while those of a checkpoint cannot be downloaded', async () => {
-  const { origin } = await packageRegistry([
-    { manifest: { name: 'plugin', version: '1.0.0', dependencies: { library: '1.0.0' } } },
-    { manifest: { name: 'plugin', version: '2.0.0' } },
-    { manifest: { name: 'library', version: '1.0.0' }, download: 'breaks off' },
-  ])
-  const runtime = packageRuntime({
-    'profiles/work/package.json': '{"dependencies":{"plugin":"1.0.0"}}',
-    'profiles/work/pnpm-workspace.yaml': 'fetchRetries: 0\n',
-    'profiles/work/.npmrc': `registry=${origin}`,
-  })
-  const { profileDir } = runtime
-  reconcileProfileWorkspace(profileDir)
-  await runPnpm(runtime, ['install', '--lockfile-only'])
-  const checkpoints = new DesktopProfileCheckpoint({ userDataDir: temporaryFolder(), profileDir })
-  checkpoints.captureHealthy()
-  await runPnpm(runtime, ['add', 'plugin@2.0.0'])
+it.each(['dependencies', 'optionalDependencies'])(
+  'keeps the installed packages whole while the %s of a checkpoint cannot be downloaded',
+  async (kind) => {
+    const { origin } = await packageRegistry([
+      { manifest: { name: 'plugin', version: '1.0.0', [kind]: { library: '1.0.0' } } },
+      { manifest: { name: 'plugin', version: '2.0.0', [kind]: { library: '2.0.0' } } },
+      { manifest: { name: 'library', version: '1.0.0' }, download: 'breaks off' },
+      { manifest: { name: 'library', version: '2.0.0' } },
+    ])
+    const runtime = packageRuntime({
+      'profiles/work/package.json': '{"dependencies":{"plugin":"1.0.0"}}',
+      'profiles/work/pnpm-workspace.yaml': 'fetchRetries: 0\n',
+      'profiles/work/.npmrc': `registry=${origin}`,
+    })
+    const { profileDir } = runtime
+    reconcileProfileWorkspace(profileDir)
+    await runPnpm(runtime, ['install', '--lockfile-only'])
+    const checkpoints = new DesktopProfileCheckpoint({ userDataDir: temporaryFolder(), profileDir })
+    checkpoints.captureHealthy()
+    await runPnpm(runtime, ['add', 'plugin@2.0.0'])
 
-  const hooks = recoveryControllerHooks(runtime, runtime, { error: vi.fn(), errorCause: vi.fn() })
-  const rollback = hooks.afterCheckpointRestore(checkpoints.restoreSlot('slot-1'))
-  await expect(rollback).rejects.toThrow('could not be rebuilt')
-  expect(readFileSync(join(profileDir, 'node_modules/plugin/package.json'), 'utf8')).toContain('2.0.0')
-})
+    const hooks = recoveryControllerHooks(runtime, runtime, { error: vi.fn(), errorCause: vi.fn() })
+    const rollback = hooks.afterCheckpointRestore(checkpoints.restoreSlot('slot-1'))
+    await expect(rollback).rejects.toThrow('could not be rebuilt')
+    for (const name of ['plugin', 'library'])
+      expect(readFileSync(join(profileDir, 'node_modules', name, 'package.json'), 'utf8')).toContain(
+        'n":"2.0.0',
+      )
+  },
+)
 
 it('rolls a moved profile back without installing everything again', async () => {
   const runtime = packageRuntime({
