@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { temporaryFolder, writeFiles } from '../../../testing/files.ts'
@@ -65,9 +65,6 @@ it('takes a plugin away without a download, even when nothing is left in the pac
   await materializeProfile({ ...runtime, updateLockfile: true })
   const checkpoints = new DesktopProfileCheckpoint({ userDataDir: temporaryFolder(), profileDir })
   checkpoints.captureHealthy()
-  // By itself, pnpm empties a profile whose packages were installed under another limit.
-  appendFileSync(join(profileDir, 'pnpm-workspace.yaml'), 'virtualStoreDirMaxLength: 80\n')
-  await runPnpm(runtime, ['install'])
   await runPnpm(runtime, ['add', 'taken'])
   const store = await runPnpm(runtime, ['store', 'path'])
   rmSync(store.stdout.trim(), { recursive: true })

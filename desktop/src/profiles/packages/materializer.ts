@@ -1,7 +1,7 @@
 // Installs a profile's dependencies: after a checkpoint was restored, or to leave a legacy layout.
 import type { BoundedChildStop, SpawnChild } from '../../base/bounded-child.ts'
 import { errorDetail } from '../../contracts/errors.ts'
-import { adoptInstalledPackages, keepInstalledLayout } from './accept-installed.ts'
+import { adoptInstalledPackages } from './accept-installed.ts'
 import {
   assertPaths,
   assertPlatformVersion,
@@ -69,8 +69,7 @@ export async function materializeProfile(
   const install = options.updateLockfile ? UPDATE : ['install', '--frozen-lockfile']
   const args = pnpmArguments(options, [...install, ...patience])
   const env = packageManagerEnvironment(options, process.env)
-  // Otherwise pnpm empties the profile first when it was moved, or its limit for names was another.
-  keepInstalledLayout(cwd, env)
+  // Otherwise pnpm empties a moved profile first.
   await adoptInstalledPackages(cwd, env)
   const run = { cwd, env, signal, spawn, ...limits }
   const { output, stopped } = await runPackageManager(appExecutable, args, run)
